@@ -1,0 +1,49 @@
+# A library or program is a folder: every .cpp in it belongs to it, so new files need no entry here.
+# Headers are included by their path from the top: #include "der/MessageDigest.h".
+
+function(_server_target name folder)
+  cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
+  target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
+  target_compile_options(${name} PRIVATE -Wall -Wextra -Werror)
+  target_link_libraries(${name} PUBLIC ${ARG_LINK})
+endfunction()
+
+function(server_library name folder)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+  if(NOT sources)
+    # An empty folder is a library that exports nothing yet.
+    set(sources ${CMAKE_BINARY_DIR}/empty.cpp)
+    file(TOUCH ${sources})
+  endif()
+  add_library(${name} SHARED ${sources})
+  _server_target(${name} ${folder} ${ARGN})
+endfunction()
+
+function(server_program name folder)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+  if(sources)
+    add_executable(${name} ${sources})
+    _server_target(${name} ${folder} ${ARGN})
+  endif()
+endfunction()
+
+# One test program for each folder below tests/, run as one CTest case of the same name.
+function(server_test folder)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
+  list(FILTER sources EXCLUDE REGEX "/bench_[^/]*$")
+  if(sources)
+    add_executable(test_${folder} ${sources})
+    _server_target(test_${folder} tests/${folder} ${ARGN})
+    target_link_libraries(test_${folder} PRIVATE lab GTest::gtest GTest::gmock GTest::gtest_main)
+    add_test(NAME ${folder} COMMAND test_${folder} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    set_tests_properties(${folder} PROPERTIES ENVIRONMENT "TZ=Europe/Berlin" TIMEOUT 600)
+  endif()
+  # bench_NAME.cpp is a program of its own: built with the tests, run by hand.
+  file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/bench_*.cpp)
+  foreach(bench ${benches})
+    get_filename_component(program ${bench} NAME_WE)
+    add_executable(${program} ${bench})
+    _server_target(${program} tests/${folder} ${ARGN})
+    target_link_libraries(${program} PRIVATE lab benchmark::benchmark)
+  endforeach()
+endfunction()
