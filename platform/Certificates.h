@@ -1,0 +1,98 @@
+// Certificate stores, the private keys in them, public-key operations on certificates, and names as text.
+// Certificates are DER, names are the DER of an X.501 Name, texts are UTF-8. Everything here is thread-safe.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/Bytes.h"
+#include "platform/Time.h"
+
+namespace platform {
+
+enum class HashAlg { sha1, sha256, sha384, sha512, ripemd160, md5 };
+
+size_t digestSize(HashAlg);
+std::optional<HashAlg> hashAlgByOid(std::string_view oid);
+Bytes digest(HashAlg, ByteView data);
+
+// PSS salts are as long as the digest. An ECDSA value is r and s side by side, each as long as the curve's
+// order (ecdsa), or their DER sequence as messages and certificates carry it (ecdsaDer).
+enum class Pad { pkcs1, pss, ecdsa, ecdsaDer };
+
+enum class KeyType { rsa, ec, other };
+
+// An unlocked private key.
+class PrivateKey {
+public:
+    virtual ~PrivateKey() = default;
+    virtual KeyType type() const = 0;
+    // Signs a finished digest. Nothing if the padding does not suit the key or the operation fails.
+    virtual std::optional<Bytes> sign(Pad, HashAlg, ByteView digest) const = 0;
+};
+
+struct Issuer {
+    enum How { found, none, selfSigned } how = none;
+    size_t position = 0;
+};
+
+// A store by name: "MY", "CA", "ROOT" or "ADDRESSBOOK", in any case. All holders of one name share one
+// store, which is read once and again only when its folder has changed. Positions run from 0 to size() - 1
+// and stay with their entry for the life of the process; a removed entry leaves a hole that reads as
+// nothing.
+class CertStore {
+public:
+    // The machine's stores hold what the system itself trusts; the user's "ROOT" contains that as well.
+    enum class Place { user, machine };
+
+    // Null for a name that is no store, or a folder that cannot be read. A missing folder is an empty store.
+    static std::shared_ptr<CertStore> open(std::string_view name, Place = Place::user);
+
+    virtual ~CertStore() = default;
+    virtual size_t size() const = 0;
+    virtual std::optional<Bytes> cert(size_t position) const = 0;
+    // The key that belongs to the certificate. An encrypted one is unlocked once, asking for its PIN through
+    // platform::askSecret, and then kept until forgetKey. Null: no key, wrong PIN or no answer.
+    virtual std::shared_ptr<PrivateKey> key(size_t position) const = 0;
+    virtual void forgetKey(size_t position) const = 0;
+    // The first entry from `from` on whose subject is this name.
+    virtual std::optional<size_t> findSubject(ByteView name, size_t from = 0) const = 0;
+    // The next candidate from `from` on whose subject is the certificate's issuer; signatures and key
+    // identifiers are for the caller to compare. A self-signed certificate has no other issuer.
+    virtual Issuer issuerOf(ByteView cert, size_t from = 0) const = 0;
+    // The revocation lists in the store that this issuer (a Name) has signed with its name.
+    virtual std::vector<Bytes> crls(ByteView issuerName) const = 0;
+};
+
+// The parts of a certificate that most callers want, from one decode.
+struct CertFacts {
+    int version = 0;  // 1 to 3
+    Bytes serial;     // content octets of the INTEGER, most significant first
+    Bytes issuer, subject;
+    FileTime notBefore, notAfter;
+    std::string signatureOid, keyOid;
+    KeyType keyType = KeyType::other;
+    size_t signatureSize = 0;  // octets of a plain signature: the modulus, or twice the order of the curve
+    Bytes publicKey;           // content of the BIT STRING, without the octet that counts spare bits
+    bool selfSigned = false;
+};
+std::optional<CertFacts> certFacts(ByteView cert);
+
+bool verify(ByteView cert, Pad, HashAlg, ByteView digest, ByteView signature);
+// The bare RSA operation with the public key: as many octets as the modulus has, padding and all.
+std::optional<Bytes> rsaPublic(ByteView cert, ByteView signature);
+// Whether the issuer's key verifies the signature of this certificate or revocation list.
+bool isSignedBy(ByteView certOrCrl, ByteView issuer);
+
+// "CN=Test Signer, O=Example, C=DE" in encoded order; unknown attributes as OID.1.2.3=value.
+std::string x500Text(ByteView name);
+// The name to show for a certificate: common name, else unit, organisation, mail address, any other part.
+std::string displayName(ByteView cert);
+// "sha256RSA" for 1.2.840.113549.1.1.11; empty for an unknown identifier.
+std::string algorithmName(std::string_view oid);
+
+}

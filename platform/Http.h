@@ -1,0 +1,42 @@
+// One function for everything that is fetched or asked over HTTP: CRLs, OCSP, time stamps.
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "platform/Bytes.h"
+
+namespace platform {
+
+struct HttpRequest {
+    std::string url;  // http or https; https checks the server's certificate
+    std::string verb = "GET";
+    std::vector<std::string> headers;  // "Name: value"
+    Bytes body;
+    std::string proxy;  // empty: the process-wide one, else the environment's
+    std::chrono::milliseconds connectTimeout{5000};
+    std::chrono::milliseconds stallTimeout{10000};  // without any byte received, not for the whole exchange
+    bool followRedirects = false;
+    size_t maxBody = 64u << 20;
+    // Judges the beginning of the body (at least 1000 octets, or all of it). False: the reply has no body.
+    std::function<bool(ByteView firstBlock)> accept;
+};
+
+struct HttpReply {
+    enum How { ok, badUrl, init, connect, send, clientCert, tooLong } how = init;
+    int status = 0;
+    Bytes body;
+    int error = 0;  // libcurl's code for the log
+};
+
+// The status code of the server is not judged: a body of any status is delivered.
+HttpReply http(const HttpRequest&);
+
+// "host:port" or a URL, for all requests that name no proxy of their own; empty: the environment decides.
+void setProxy(const std::string&);
+std::string proxy();
+
+}
