@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The bytes of an update while it is written. Normally they follow the old file, whose length is the old
+// content size, so that a file offset is getoldcontentsize() + tell(). When the old file was put into the
+// stream first, tell() alone is the offset.
+class CByteStream {
+public:
+    void init(size_t oldContentSize);
+    // Writes at the write position, over what stands there.
+    void append(std::string_view bytes);
+    void reserve(size_t size) { m_bytes.reserve(size); }
+    // Everything up to the write position; valid until the next append.
+    std::string_view data() const { return std::string_view(m_bytes).substr(0, m_pos); }
+    size_t tell() const { return m_pos; }
+    // To overwrite a placeholder: save tell(), go there, append, go back to the saved position.
+    void setseek(size_t pos);
+    size_t getoldcontentsize() const { return m_oldContentSize; }
+    void setoldcontentsize(size_t size) { m_oldContentSize = size; }
+
+private:
+    std::string m_bytes;
+    size_t m_pos = 0;
+    size_t m_oldContentSize = 0;
+};
+
+// Where one object of an update lies in the file.
+class CPdfXRefEntry {
+public:
+    int GetOffset() const { return m_offset; }
+    void SetOffset(int offset) { m_offset = offset; }
+    int GetGenNumber() const { return m_genNumber; }
+    void SetGenNumber(int n) { m_genNumber = n; }
+    bool GetFreeFlag() const { return m_free; }
+    void SetFreeFlag(bool isFree) { m_free = isFree; }
+    // In use at this offset, generation 0.
+    void SetInUse(int offset);
+
+private:
+    int m_offset = 0;
+    int m_genNumber = 0;
+    bool m_free = false;
+};
+
+// A subsection: entries for consecutive object numbers.
+class CPdfXRef {
+public:
+    explicit CPdfXRef(int startObjNum = 0) : m_startObjNum(startObjNum) {}
+    void AddEntry(const CPdfXRefEntry& entry) { m_entries.push_back(entry); }
+    const std::vector<CPdfXRefEntry>& GetEntries() const { return m_entries; }
+    int GetCount() const { return static_cast<int>(m_entries.size()); }
+    int GetStartObjNum() const { return m_startObjNum; }
+    void SetStartObjNum(int n) { m_startObjNum = n; }
+
+private:
+    std::vector<CPdfXRefEntry> m_entries;
+    int m_startObjNum;
+};
+
+// The subsections that one update writes.
+class CPdfXRefContainer {
+public:
+    void Add(CPdfXRef xref) { m_xrefs.push_back(std::move(xref)); }
+    const std::vector<CPdfXRef>& GetXRefs() const { return m_xrefs; }
+    int GetCount() const { return static_cast<int>(m_xrefs.size()); }
+    void SortByObjNum();
+
+private:
+    std::vector<CPdfXRef> m_xrefs;
+};

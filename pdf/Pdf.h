@@ -1,0 +1,220 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "pdf/ByteStream.h"
+#include "pdf/PdfObj.h"
+#include "pdf/PdfSigInfo.h"
+#include "pdf/PdfTrailer.h"
+
+// One PDF document in memory, for one operation. A document that was read never changes: updates go to the
+// output stream and follow the old bytes. A document can also be built from nothing in its content.
+// The members are grouped by subject, each group in a file of its own.
+class CPdf {
+public:
+    using ObjectMap = std::map<int, std::unique_ptr<CPdfObj>>;
+
+    CPdf() = default;
+    virtual ~CPdf() = default;
+    CPdf(const CPdf&) = delete;
+    CPdf& operator=(const CPdf&) = delete;
+
+    // --- Pdf.cpp: the document and its objects
+
+    // The whole file, or what was built so far.
+    std::string_view GetContent() const { return m_content; }
+    int GetPdfContentLen() const { return static_cast<int>(m_content.size()); }
+
+    // Null when there is none.
+    CPdfObj* get_pdf_obj_from_map(int objNum) const;
+    // The object that "12 0 R" names; null when the text is no reference.
+    CPdfObj* GetReferencedObj(std::string_view reference) const;
+    // Keeps a present object and returns false.
+    bool set_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj);
+    // Replaces a present object; false when there is none.
+    bool update_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj);
+    int get_max_obj_num_from_map() const;
+    const ObjectMap& GetObjects() const { return m_objects; }
+
+    // Top-level entry, or at any depth; nothing for a null object.
+    static std::optional<CPdfDictEntry> ReadDictionaryEntry(const CPdfObj* obj, std::string_view key);
+    static std::optional<CPdfDictEntry> ReadDictionaryEntryWithInDict(const CPdfObj* obj,
+                                                                      std::string_view key);
+
+    CPdfTrailer* GetLastTrailer() { return &m_lastTrailer; }
+    // The trailer that the next update writes: the last one's values, /Prev naming the last section.
+    CPdfTrailer* GetNewLastTrailer() { return &m_newTrailer; }
+
+    CByteStream& GetStream() { return m_stream; }
+    std::string_view GetByteStream() const { return m_stream.data(); }
+    size_t GetByteStreamLen() const { return m_stream.tell(); }
+    void ResetByteStream(size_t oldContentSize) { m_stream.init(oldContentSize); }
+
+    // Highest object number given out by the operation that is writing.
+    int GetObjNum() const { return m_objNum; }
+    void SetObjNum(int n) { m_objNum = n; }
+    const std::string& GetFileName() const { return m_fileName; }
+    void set_pdf_file_name(std::string name) { m_fileName = std::move(name); }
+
+    bool isUserETSISubFilter() const { return m_etsiSubFilter; }
+    void setUserETSISubFilter(bool etsi) { m_etsiSubFilter = etsi; }
+
+    // Building a file: objects are numbered from 1 and stored under their number less one.
+    void SetHeader(std::string_view text) { m_content.insert(0, text); }
+    // With an object, its position is recorded.
+    void AppendToContent(std::string_view bytes, CPdfObj* obj = nullptr);
+    void CreateIdent() { m_ident = "<123456>"; }
+    const std::string& GetIdent() const { return m_ident; }
+
+    // --- PdfReader.cpp, PdfSections.cpp, PdfObjects.cpp: reading a file
+
+    // 0, or -1001 unreadable or empty, -1013 too large, -1018 damaged, -1021 encrypted, -1029 no PDF,
+    // -1060 and -1061 without catalog.
+    int Open(const std::string& path);
+    // Reads bytes without the checks of Open; -1 when there are none.
+    int ParseContent(std::string bytes);
+
+    enum LineEnd { CrLf = 0, Lf = 1, Cr = 2, NoLineEnd = -1 };
+    static LineEnd check_line_end_type(std::string_view text);
+    LineEnd GetLineEndType() const { return m_lineEnd; }
+    float GetPDFVersion() const { return m_version; }
+    bool get_IsLinearized() const { return m_linearized; }
+    bool PdfIsEncrypted() const { return m_encrypted; }
+    static bool IsFlateDecode(std::string_view filter);
+    void DebugShowObjectInfo() const;
+
+    // --- PdfPages.cpp: catalog, page tree, new objects
+
+    struct Page {
+        CPdfObj* obj = nullptr;
+        std::array<int, 4> mediaBox{};  // left, bottom, right, top
+        int rotation = 0;               // 0 to 359
+    };
+    // The page with this index from 0 below a /Pages object.
+    std::optional<Page> GetPdfPageObject(const CPdfObj* pages, int index) const;
+    // From 1; 0 when the object is no page, -1004 without page tree, -1021 encrypted.
+    int GetPageNoFromObjRef(int objNum, int genNumber);
+    CPdfObj* GetCatalog();
+    // The object that holds /Fields: the AcroForm, or the catalog when the form stands in it.
+    CPdfObj* GetObjWithFieldsEntry();
+
+    // Adds an object to a file that is built.
+    CPdfObj* CreateObject(std::string_view comment, std::string_view content, CPdfObj::ContentType type);
+    struct RootEntries {
+        std::string openAction;
+        std::string names;
+        std::string pages;
+        std::string collection;
+        std::string metadata;
+        std::string pageLabels;
+        std::string outputIntents;
+    };
+    CPdfObj* CreateRoot(const RootEntries& entries);
+    int GetRootObjNum() const { return m_rootObjNum; }
+    // Makes the object a plain array of the references in the text.
+    static void CreateAcroFieldObj(CPdfObj& obj, std::string_view arrayText);
+
+    // --- PdfSignatures.cpp: signatures that the document carries. Indexes count from 0.
+
+    enum SignatureField {
+        REASON = 1,
+        LOCATION,
+        DATE,
+        NAME,
+        FILTER,
+        SUBFILTER,
+        BYTERANGE,
+        CONTENTS,
+        FORMTAG,
+        CERT,
+        TYPE,
+        R,
+        CONTACTINFO
+    };
+
+    int PdfGetNumSignatures();
+    // 0, or -1 when there is no such signature. A missing entry is an empty value. minPos: the key stands
+    // there or later in the signature dictionary.
+    int GetSignatureField(int index, SignatureField field, std::string& value, size_t minPos = 0);
+    // The signed bytes: 0, -113 without signatures, -22 for ranges outside the file.
+    int GetSignatureBlob(int index, std::string& bytes);
+    // The same without copying them.
+    int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
+    // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING: 0 or -117.
+    int GetSignaturePKCS1(int index, std::string& der);
+    // Its certificates: 0, -1008 for a negative index, -117 or -118.
+    int GetSignaturePKCS1Cert(int index, int certIndex, std::string& der);
+    // The CMS object in /Contents: 0, -114 when empty, -115 when damaged.
+    int GetSignaturePKCS7(int index, std::string& der);
+    struct SignaturePosition {
+        std::array<int, 4> rect{};  // lower left x and y, upper right x and y
+        int page = 0;               // from 1, 0 unknown
+    };
+    std::optional<SignaturePosition> GetSignaturePositions(int index);
+    // Names of all signature fields, signed or not, as their strings stand in the file.
+    std::vector<std::string> create_vectorlist_of_signatures() const;
+    CPdfObj* GetPdfObjBySigIndex(int index);
+    // True when a signature forbids any change.
+    void check_lockstate();
+    bool IsLocked() const { return m_locked; }
+
+    // --- PdfWriter.cpp: writing an update
+
+private:
+    // PdfReader.cpp
+    bool IsPDF();
+    void CheckLinearization();
+    void RetrieveLastPdfTrailer();
+    bool FindLastSection();
+    bool RetrievePdfTrailer(CPdfTrailer& trailer, int offset);
+    void ReadTrailerValues(CPdfTrailer& trailer);
+    bool RetrieveObjects();
+    size_t GotoNextId(std::string_view keyword, size_t from) const;
+    size_t GotoLastId(std::string_view keyword, size_t from) const;
+
+    // PdfSections.cpp
+    struct XRefItem {
+        int objNum = 0;
+        int64_t offset = 0;
+        int64_t genNumber = 0;
+        bool inUse = true;
+        bool compressed = false;
+        int streamObjNum = 0;
+        int streamIndex = 0;
+    };
+    bool ExtractTrailer(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems);
+    void SetPdfObjArrayData(const XRefItem& item);
+
+    // PdfObjects.cpp
+    bool LoadObjects();
+    bool LoadObjectStream(CPdfObj& stream);
+
+    std::string m_content;
+    std::string m_fileName;
+    ObjectMap m_objects;
+    // Texts of the objects that lie in object streams.
+    std::vector<std::unique_ptr<std::string>> m_unpacked;
+    CPdfTrailer m_lastTrailer;
+    CPdfTrailer m_newTrailer;
+    CByteStream m_stream;
+    CPdfSigInfo m_sigInfo;
+    std::optional<int> m_signatureCount;
+    int m_objNum = 0;
+    int m_rootObjNum = 0;
+    int m_xrefStartPos = 0;
+    std::string m_ident;
+    float m_version = 0;
+    LineEnd m_lineEnd = NoLineEnd;
+    bool m_encrypted = false;
+    bool m_linearized = false;
+    bool m_locked = false;
+    bool m_etsiSubFilter = false;
+};

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pdf/Numbers.h"
+
+class CPdfObj;
+
+// Operations on PDF text. The readers take a text that may begin with white space, and count it in the
+// consumed length.
+class CPdfHelper {
+public:
+    // --- PdfHelper.cpp: syntax readers
+
+    enum class Kind { None, Boolean, Number, String, Name, Array, Dictionary, Stream, Null, Reference };
+
+    struct Object {
+        Kind kind = Kind::None;
+        std::string_view text;  // without leading white space
+        size_t consumed = 0;
+    };
+    struct Number {
+        bool isReal = false;
+        double real = 0;
+        int integer = 0;
+        size_t consumed = 0;
+    };
+
+    static size_t SkipWhitespaces(std::string_view text);
+    static bool CheckOnlyWhiteSpaces(std::string_view text);
+    static std::optional<Number> ReadNumber(std::string_view text);
+    static std::optional<std::pair<Number, Number>> ReadPairOfNumbers(std::string_view text);
+    // How many numbers stand in an array; nothing when something else does.
+    static std::optional<int> GetNumArraySize(std::string_view text);
+    // A literal string with balanced parentheses, or a hexadecimal one.
+    static std::optional<std::string_view> ReadString(std::string_view text);
+    static std::optional<Object> ReadObject(std::string_view text);
+    static std::optional<std::string_view> ReadArray(std::string_view text);
+    static std::optional<std::string_view> ReadArrayElement(std::string_view text, int index);
+    static std::optional<std::string_view> ReadDict(std::string_view text);
+
+    struct Entry {
+        std::string_view value;
+        size_t keyPos = 0;
+        size_t valueEnd = 0;
+    };
+    static std::optional<Entry> ReadDictEntry(std::string_view text, std::string_view key);
+    static bool IsTrailerDict(std::string_view text);
+    // The dictionary behind "trailer" of a text that begins with "xref".
+    static std::optional<std::string_view> ReadTrailerDict(std::string_view text);
+    // What stands between "obj" and "endobj".
+    static std::optional<std::string_view> GetObjectContent(std::string_view text);
+
+    // "12 0 R" at the front of the text.
+    static std::optional<numbers::Reference> IsReference2(std::string_view text);
+    static bool IsArray(std::string_view text);
+    static bool IsDict(std::string_view text);
+    // One dictionary with balanced angle brackets and nothing around it.
+    static bool IsDictionary(std::string_view text);
+    static bool IsPageObject(const CPdfObj& obj);
+
+    // --- PdfHelperText.cpp: bytes and small texts
+
+    // Removes surrounding white space and one pair of these brackets; each only when present.
+    static std::string_view StripBrackets(std::string_view text, char open, char close);
+    // From the first "[" through the next "]"; empty when one is missing.
+    static std::string_view StripReferenceArray(std::string_view text);
+    // Hexadecimal digits to bytes; other characters are skipped, a missing last digit counts as 0.
+    static std::string StringToHex(std::string_view digits);
+
+    // Size of a DER or BER element with its header, indefinite lengths included; 0 when it does not end
+    // within the bytes.
+    static size_t getSeqLength(std::string_view bytes);
+    // Big-endian number of up to 4 bytes.
+    static uint32_t getStreamValue(std::string_view bytes);
+    // Undoes the predictor of a cross-reference stream; nothing for one that is not supported.
+    static std::optional<std::string> TransformxRef(std::string data, int predictor, size_t columns);
+};
+
+std::string base64_decode(std::string_view text);
+std::string base64_encode(std::string_view bytes);
