@@ -1,0 +1,196 @@
+#pragma once
+
+#include <wx/arrstr.h>
+#include <wx/datetime.h>
+#include <wx/object.h>
+#include <wx/string.h>
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "apiext/src/CertEntry.h"
+#include "apiext/src/Revokation.h"
+#include "apiext/src/TrustedCertList.h"
+
+namespace cordelapi::core {
+
+// One certificate, or a reference to one, with its fields read once at construction.
+// A copy is full and independent. Bytes that can't be read leave the fields empty.
+class CCertRaw : public wxObject {
+public:
+    enum Kind { CERT = 0, SIGNER = 1, ATTRIBUTE = 2, CIPHER = 4 };
+    enum KeyUsage {
+        ENCIPHER_ONLY = 1,
+        CRL_SIGN = 2,
+        KEY_CERT_SIGN = 4,
+        KEY_AGREEMENT = 8,
+        DATA_ENCIPHERMENT = 16,
+        KEY_ENCIPHERMENT = 32,
+        NON_REPUDIATION = 64,
+        DIGITAL_SIGNATURE = 128,
+        DECIPHER_ONLY = 256
+    };
+    using List = std::vector<std::unique_ptr<CCertRaw>>;
+
+    // Where the key of a certificate lies.
+    struct Source {
+        int readerID = -1;
+        int slotID = -1;
+        wxString certID;       // on the card
+        bool ssl = false;      // served by the SSL flavour of the flat signing API
+        int storeIndex = -1;   // in the certificate store
+        void* x509 = nullptr;  // handle of the SSL flavour; the record keeps a duplicate
+    };
+    CCertRaw(std::span<const unsigned char> der, int kind, const Source& source);
+    CCertRaw(std::span<const unsigned char> der, int kind, bool ssl, const wxString& caPath);
+    explicit CCertRaw(const CCertRaw* other);  // null gives an empty record
+    CCertRaw(const CCertRaw& other);
+    CCertRaw& operator=(const CCertRaw& other);
+    ~CCertRaw() override;
+
+    const unsigned char* getCertblob() const { return m_der.data(); }
+    int getCertsize() const { return int(m_der.size()); }
+    std::span<const unsigned char> der() const { return m_der; }
+    int getCerttype() const { return m_kind; }
+
+    wxString getVersion() const { return m_version; }
+    wxDateTime getValidFrom() const { return m_validFrom; }
+    wxDateTime getValidTo() const { return m_validTo; }
+    wxString getSerialNum() const { return m_serialNum; }
+    wxString getSubjectSerial() const { return m_subjectSerial; }
+
+    // The whole name, or the values of one part such as "commonName", joined with ", ".
+    wxString getSubject(const wxString& part = wxString()) const;
+    wxString getIssuer(const wxString& part = wxString()) const;
+    wxString getDisplayname() const { return getSubject("commonName"); }
+    wxString getIssuerCN() const { return getIssuer("commonName"); }
+    wxString getSignerCN() const;  // ends at the first comma
+    wxString getRestriction() const;
+
+    // Fingerprints in upper-case hexadecimal.
+    wxString getHashMD5() const { return m_md5; }
+    wxString getHashRIPEMD() const { return m_ripemd; }
+    wxString getHashSHA1() const { return m_sha1; }
+    wxString getHashSHA256() const { return m_sha256; }
+
+    wxString getPublicKeyOID() const { return m_publicKeyOID; }
+    wxString getPublicKeyOIDdesc() const { return m_publicKeyOIDdesc; }
+    wxString getPublicKeyExpo() const {
+        return m_publicKeyExpo;
+    }  // of an elliptic-curve key: the curve's OID
+    wxString getPublicKeyMod() const { return m_publicKeyMod; }
+    int getPublicKeyLen() const { return m_publicKeyLen; }  // bits
+    bool isPkEcc() const;
+    wxString getSignaturOID() const { return m_signaturOID; }
+    wxString getSignaturOIDdesc() const { return m_signaturOIDdesc; }
+    wxString getCertsigOID() const { return m_certsigOID; }
+    wxString getCertsigOIDdesc() const { return m_certsigOIDdesc; }
+    wxString getCertsigValue() const { return m_certsigValue; }
+
+    int getAttributeNum() const { return int(m_attributes.size()); }
+    const std::vector<CCertAttribute>& getAttribute() const { return m_attributes; }
+    int getExtensionNum() const { return int(m_extensions.size()); }
+    const std::vector<CCertExtension>& getExtension() const { return m_extensions; }
+
+    wxString getKeyUsage() const;
+    const wxArrayString& getKeyUsageList() const { return m_keyUsageNames; }
+    long getKeyUsageRaw() const { return m_keyUsage; }
+    bool hasKeyUsage(int mask) const { return (m_keyUsage & mask) == mask; }
+    bool isCaCert() const { return hasKeyUsage(CRL_SIGN) || hasKeyUsage(KEY_CERT_SIGN); }
+
+    bool isSelfsigned() const { return m_issuer == m_subject; }
+    bool isExpired() const;
+    bool isValid() const { return !isExpired(); }
+    // The reason is left alone unless the time lies outside the validity.
+    bool isValidSigningTime(const wxDateTime& time, wxString* reason = nullptr) const;
+
+    // Qualification by the certificate's own statements or its issuer.
+    bool isQualified() const;
+    bool isEU_QCT_eSign() const;
+    bool isEU_QCT_eSeal() const;
+    bool isEU_QCT_SSCD() const;
+    bool isSeal() const;  // the subject names an organisation identifier
+
+    // Issuers are looked up in the certificate store, or in the CA folder for the SSL flavour.
+    int GetChainSize() const;
+    static std::unique_ptr<CCertRaw> GetCaCert(const CCertRaw* cert, const CTrustedCertList* list = nullptr);
+    bool CheckCertSignature(const CCertRaw& cert, const CCertRaw& issuer) const;
+    int CheckChain(int model, const wxDateTime& time, const CTrustedCertList* list = nullptr) const;  // flags
+    bool CheckChain(const CTrustedCertList* list) const;
+    bool CheckChainSignatures(const CTrustedCertList* list) const;
+    List GetCertChain(bool excludeRoot, const CTrustedCertList* list = nullptr) const;
+    bool buildCertChainList(const CTrustedCertList* list = nullptr);
+    const List& getCertChainList() const { return m_chain; }
+
+    bool getSSLActive() const { return m_source.ssl; }
+    void setSSLActive(bool active) { m_source.ssl = active; }
+    wxString getSSLCertID() const { return m_source.certID; }
+    void setSSLCertID(const wxString& id) { m_source.certID = id; }
+    int getSSLSlotID() const { return m_source.slotID; }
+    void setSSLSlotID(int id) { m_source.slotID = id; }
+    int getSSLReaderID() const { return m_source.readerID; }
+    void setSSLReaderID(int id) { m_source.readerID = id; }
+    int getCryptoApiID() const { return m_source.storeIndex; }
+    void setCryptoApiID(int index) { m_source.storeIndex = index; }
+    void* getSSLx509Cert() const { return m_source.x509; }
+    wxString getSSLCaPath() const { return m_caPath; }
+    void setSSLCaPath(const wxString& path) { m_caPath = path; }
+
+    // State of later checks.
+    wxDateTime getSignatureTime() const { return m_signatureTime; }
+    void setSignatureTime(const wxDateTime& time) { m_signatureTime = time; }
+    CRevokationCache* getRevocationList() const { return m_revocationCache; }
+    void setRevocationList(CRevokationCache* cache) { m_revocationCache = cache; }  // borrowed
+    const CTrustedCertListItem* getTrustedCertListItem() const {
+        return m_trustedItem ? &*m_trustedItem : nullptr;
+    }
+    void setTrustedCertListItem(const CTrustedCertListItem* item);
+    bool isOnTrustedCertList() const { return m_trustedItem.has_value(); }
+
+private:
+    void readFields();
+    void readCertificate();
+    void readReference();
+    void readAttributeCertificate();
+    void decodeKeyUsage(long bits);
+    bool hasQcStatement(const wxString& oid) const;
+    bool isInside(const wxDateTime& time) const;
+
+    std::vector<unsigned char> m_der;
+    int m_kind = CERT;
+    Source m_source;
+    wxString m_caPath;
+    wxString m_version;
+    wxDateTime m_validFrom{time_t(0)};
+    wxDateTime m_validTo{time_t(0)};
+    wxString m_subject;
+    wxString m_subjectSerial;
+    wxString m_issuer;
+    wxString m_serialNum;
+    wxString m_md5;
+    wxString m_ripemd;
+    wxString m_sha1;
+    wxString m_sha256;
+    wxString m_publicKeyOID;
+    wxString m_publicKeyOIDdesc;
+    wxString m_publicKeyExpo;
+    wxString m_publicKeyMod;
+    int m_publicKeyLen = 0;
+    wxString m_signaturOID;
+    wxString m_signaturOIDdesc;
+    wxString m_certsigOID;
+    wxString m_certsigOIDdesc;
+    wxString m_certsigValue;
+    std::vector<CCertAttribute> m_attributes;
+    std::vector<CCertExtension> m_extensions;
+    long m_keyUsage = 0;
+    wxArrayString m_keyUsageNames;
+    List m_chain;
+    wxDateTime m_signatureTime{time_t(0)};
+    CRevokationCache* m_revocationCache = nullptr;
+    std::optional<CTrustedCertListItem> m_trustedItem;
+};
+
+}

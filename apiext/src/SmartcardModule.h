@@ -1,0 +1,51 @@
+#pragma once
+
+#include <wx/string.h>
+
+#include <cstdint>
+
+// Filled by the SSL flavour of the flat signing API, hence its fixed layout.
+struct FSmartCardInfos {
+    int32_t readerIndex;
+    int32_t profileType;
+    uint8_t present;
+    uint8_t unused1[3];
+    int32_t paceType;
+    int32_t pacePinLength;
+    char readerName[256];    // UTF-8
+    char serialNumber[256];  // UTF-8
+    uint8_t pinPad;
+    uint8_t paceDirect;
+    uint8_t unused2[6];
+};
+static_assert(sizeof(FSmartCardInfos) == 540);
+
+namespace cordelapi::core {
+
+// Front of the smart-card module. Without the module every question has the answer of an empty reader.
+class CSmartcardModule {
+public:
+    static bool SetLanguage(int language);
+    static void SetLogLevel(int level);
+    static bool InitLogging(const wxString& file, int level);
+
+    static int GetCardType(int reader);
+    static bool CheckTCOSIFDPubkey(int reader);
+    static bool LoadSmartCardInfos(int reader, FSmartCardInfos* infos);
+
+    static wxString GetReaderName(const FSmartCardInfos* infos);
+    static wxString GetSmartCardSerialNum(const FSmartCardInfos* infos);
+    static wxString GetSmartCardName(const FSmartCardInfos* infos);
+    static bool IsSmartCardPresent(const FSmartCardInfos* infos);
+    static bool IsSmartCardMultiSign(const FSmartCardInfos* infos);
+    static int GetSmartCardMaxSignCount(const FSmartCardInfos* infos);  // for each PIN entry; -1 no limit
+    static int GetAllowedPINInputMethod(
+        const FSmartCardInfos* infos);  // 0 any, 1 only PIN pad, 2 only dialog
+    static bool GetReaderPINPADSupport(const FSmartCardInfos* infos);
+    static bool IsSmartCardPACECAN(const FSmartCardInfos* infos);
+    static bool IsSmartCardPACEDirect(const FSmartCardInfos* infos);
+    static int GetSmartCardPACEPinLen(const FSmartCardInfos* infos);
+    static bool IsSmartCardValiedPACEPin(const FSmartCardInfos* infos, const wxString& pin);
+};
+
+}

@@ -1,0 +1,31 @@
+// The one place where wxString and bytes meet. Nothing here asks the current locale, so a service that was
+// started with LANG=C keeps its umlauts.
+#pragma once
+
+#include <wx/string.h>
+
+#include <string>
+#include <string_view>
+
+namespace cordelapi::text {
+
+// Bytes of a file name, as the file system has them.
+std::string path(const wxString& text);
+std::string utf8(const wxString& text);
+// What the flat functions take: ISO-8859-1, a character that does not fit becomes '?'.
+std::string latin1(const wxString& text);
+
+wxString fromUtf8(std::string_view bytes);  // empty when the bytes aren't UTF-8
+wxString fromLatin1(std::string_view bytes);
+// Bytes of unknown origin: UTF-8 when valid, else ISO-8859-1.
+wxString fromBytes(std::string_view bytes);
+
+// Texts as C functions return them: up to the NUL, empty for null.
+inline wxString fromLatin1(const char* text) {
+    return text ? fromLatin1(std::string_view(text)) : wxString();
+}
+inline wxString fromBytes(const char* text) {
+    return text ? fromBytes(std::string_view(text)) : wxString();
+}
+
+}
