@@ -1,0 +1,85 @@
+#pragma once
+// Files such that a document is never lost: what stands under a final name is whole, old or new.
+// Functions that return bool leave the reason of a failure in errno.
+
+#include <sys/types.h>
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "platform/Bytes.h"
+
+namespace platform {
+
+using Path = std::filesystem::path;
+
+std::optional<Bytes> readFile(const Path& file);
+
+// Written beside the target, synced and renamed over it. Without a mode an existing file keeps its own.
+bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode = {});
+
+// The same for output that is produced piece by piece. Without commit() nothing remains.
+class PendingFile {
+public:
+    explicit PendingFile(Path target, std::optional<mode_t> mode = {});
+    ~PendingFile();
+    PendingFile(const PendingFile&) = delete;
+    PendingFile& operator=(const PendingFile&) = delete;
+
+    bool write(ByteView data);  // after one failure all later calls fail too
+    bool write(std::string_view text) { return write(bytesOf(text)); }
+    bool commit();
+    bool commitNew();  // fails with EEXIST when the target exists by now
+
+private:
+    bool finish();
+
+    Path target_, part_;
+    int fd_ = -1;
+    int error_ = 0;
+};
+
+bool copyFile(const Path& from, const Path& to);       // replaces `to`, which is whole at any time
+bool moveFile(const Path& from, const Path& to);       // the same; works across file systems
+bool moveNoReplace(const Path& from, const Path& to);  // fails with EEXIST when `to` exists
+bool createExclusive(const Path& file);                // an empty file that nobody else has made; for markers
+bool makeFolders(const Path& folder);                  // with all its parents
+bool syncFolder(const Path& folder);                   // makes renames and deletions in it durable
+
+// True while another program has the file open for writing, and also when it is missing or may not be
+// opened for reading and writing. Half-copied input is recognised by this.
+bool isBusy(const Path& file);
+
+enum class Listing { files, folders };
+// Sorted by name, without hidden entries; at most `limit` entries that `wanted` accepts (0: all).
+std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit = 0,
+                             const std::function<bool(const Path&)>& wanted = {});
+
+// Deletes a folder with all it holds, but only strictly below `root`; links are removed, not followed.
+bool removeTreeBelow(const Path& root, const Path& folder);
+
+struct FileFacts {
+    uint64_t size;
+    int64_t created, modified;    // seconds since 1970; `created` is `modified` where no birth time is kept
+    int64_t modifiedNanoseconds;  // the whole time in nanoseconds: a key for caches
+};
+std::optional<FileFacts> fileFacts(const Path& file);
+bool isReadable(const Path& file);
+bool isSameFile(const Path& a, const Path& b);  // also for targets that do not exist yet
+
+// '/' and '\' both separate folders in what peers and settings hand in; we write '/'.
+std::string joinPath(std::string_view folder, std::string_view name);
+size_t lastSeparator(std::string_view path);  // npos when there is none
+std::string withSlashes(std::string_view path);
+
+Path programFolder();
+Path settingsHome();       // $APPDATA, $XDG_CONFIG_HOME or ~/.config
+Path dataHome();           // $XDG_DATA_HOME or ~/.local/share
+Path privateTempFolder();  // ours alone (0700, no link); empty when that can't be had
+
+// Opens a file with the desktop's viewer, without a shell.
+bool openWithViewer(const Path& file);
+
+}

@@ -1,0 +1,50 @@
+#pragma once
+// A thread that works in rounds and can be paused and stopped from outside, or from itself.
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+namespace platform {
+
+class Worker {
+public:
+    Worker() = default;
+    virtual ~Worker();  // the most derived class must have called stop() by then
+    Worker(const Worker&) = delete;
+    Worker& operator=(const Worker&) = delete;
+
+    void start();
+    void pause();
+    void resume();
+    // Asks the thread to end and waits for it. Called on the thread itself it only asks.
+    void stop();
+    void askToStop();
+
+    bool isRunning() const { return alive_; }
+    bool isPaused() const { return state_ == State::paused; }
+    bool isStopping() const { return state_ == State::stopping; }
+    bool isThisThread() const { return std::this_thread::get_id() == id_.load(); }
+
+protected:
+    // Called once on the thread. Loops while (waitWhilePaused()) and rests with sleepFor().
+    virtual void run() = 0;
+
+    bool waitWhilePaused();                             // false: stop now
+    bool sleepFor(std::chrono::milliseconds duration);  // false: woken because of a stop
+
+private:
+    enum class State { running, paused, stopping };
+    void setState(State state);
+
+    std::atomic<State> state_{State::running};
+    std::atomic<bool> alive_{false};
+    std::atomic<std::thread::id> id_{};
+    std::mutex mutex_, joining_;
+    std::condition_variable changed_;
+    std::thread thread_;
+};
+
+}
