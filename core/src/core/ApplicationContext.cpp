@@ -1,0 +1,33 @@
+#include "core/src/core/ApplicationContext.h"
+
+#include <wx/filename.h>
+
+#include "core/src/core/Setup.h"
+
+namespace {
+
+const char* ConfigName() {
+    switch (CSetup::APPLICATION_MODE) {
+        case CSetup::Reduced:
+            return "cfglite.xml";
+        case CSetup::Service:
+            return "config3.xml";
+        default:
+            return "config2.xml";
+    }
+}
+
+}
+
+ApplicationContext::ApplicationContext(const wxString& applicationName, const wxString& version,
+                                       const wxString& applicationHome, const wxString& settingsHome)
+    : m_applicationName(applicationName),
+      m_version(version),
+      m_applicationHome(applicationHome),
+      m_settingsHome(settingsHome),
+      m_configfile(wxFileName(settingsHome, ConfigName()).GetFullPath()),
+      m_readerConfigLocation(wxFileName(settingsHome, "readers.xml").GetFullPath()) {
+    wxFileName resources = wxFileName::DirName(applicationHome);
+    resources.AppendDir("xml");
+    m_resourcePath = resources.GetFullPath();
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+class QuillmarkCore;
+
+// The remote console as the core sees it.
+class IRemoteConnector {
+public:
+    virtual ~IRemoteConnector() = default;
+    virtual void Initialize(QuillmarkCore* core) = 0;
+    virtual bool Start() = 0;
+    virtual bool Stop() = 0;
+    virtual int GetStatus() = 0;
+};

@@ -1,0 +1,194 @@
+#pragma once
+
+#include <wx/datetime.h>
+#include <wx/string.h>
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "core/src/core/IBaseView.h"
+#include "core/src/logging/EventFanout.h"
+
+class ApplicationContext;
+class CRemoteSignCertInfo;
+class CRemoteSignDescriptor;
+class CRemoteSignLogin;
+class IRemoteConnector;
+class ISignatureEngine;
+class SignResultDescriptor;
+namespace Quillmark::Configuration {
+class CConfiguration;
+}
+namespace cordelapi::core {
+class CAlgorithmSuitability;
+class CCertRaw;
+class CSignatureProvider;
+class XMLErrorCodeResolver;
+}
+
+// The signing server itself: configuration, key, input engine, remote console and log targets. A host builds
+// one, calls StartApp and deletes it at the end. The lifecycle operations may be called by the host, by
+// connections of the remote console and (Stop) by the engine's worker.
+class QuillmarkCore {
+public:
+    enum Status { Running = 1, Paused = 2, Stopped = 3, AppStarted = 4, Constructed = 5 };
+    // What the lifecycle operations answer.
+    enum { Success = 0, Failure = 3 };
+
+    explicit QuillmarkCore(ApplicationContext* context);
+    ~QuillmarkCore();
+    QuillmarkCore(const QuillmarkCore&) = delete;
+    QuillmarkCore& operator=(const QuillmarkCore&) = delete;
+
+    // Reads the configuration, opens logs, console and key source, and starts signing where auto-start is on.
+    // What fails on the way is an event; the status says whether the core signs.
+    void StartApp(bool reloadConfig);
+
+    // --- Configuration. One that is replaced stays valid until the engine that uses it is replaced too.
+    void LoadConfig(bool reload);
+    bool UpdateConfig(std::unique_ptr<Quillmark::Configuration::CConfiguration> config, bool store);
+    bool SaveConfig();
+    Quillmark::Configuration::CConfiguration* GetConfig() const { return m_config; }
+    ApplicationContext* GetAppContext() const { return m_context; }
+
+    // --- Signing
+    int Start() { return Start(false); }
+    int Start(bool silent);
+    int Start(bool silent, const wxString& pin);
+    int Stop();
+    int Pause();
+    int Resume();
+    int GetStatus() const { return m_status; }
+
+    wxString GetEngineName() const;
+    int GetTotalProcessed() const;
+    int GetSuccesfulProcessed() const;
+    int GetErroneousProcessed() const;
+    wxDateTime GetSessionStart() const;  // invalid without a session
+
+    // The limit of the signing session: its mode (CSignatureSessionConstraint) and what that mode counts.
+    void SetSessionConstraint(int mode, long limit);
+    int GetSessionConstraintMode() const { return m_constraintMode; }
+    long GetSessionConstraintLimit() const { return m_constraintLimit; }
+
+    // --- Certificate and key source
+    void SelectCertificate(const cordelapi::core::CCertRaw* cert);  // keeps a copy
+    cordelapi::core::CCertRaw* GetCertificate() const { return m_certificate.get(); }
+    std::vector<std::unique_ptr<cordelapi::core::CCertRaw>> GetCertificates() const;
+    std::unique_ptr<cordelapi::core::CCertRaw> SearchAutoStartCert(int strategy);
+    int GetCSPMode() const { return m_cspMode; }
+    cordelapi::core::CSignatureProvider* GetSignatureProvider() const { return m_provider.get(); }
+
+    // A core that only time-stamps needs no certificate. True until auto-start or the host says otherwise.
+    void SetTimestampInstance(bool timestampOnly) { m_timestampInstance = timestampOnly; }
+    bool IsTimestampInstance() const { return m_timestampInstance; }
+
+    // --- Remote signing
+    void SetUseRemoteSign(bool use) { m_useRemoteSign = use; }
+    bool IsUseRemoteSign() const { return m_useRemoteSign; }
+    bool IsRemoteSignSynchronRequest() const { return m_remoteSignSynchron; }
+    bool IsRemoteSignBatchSigningSupported() const { return m_remoteSignBatch; }
+    void SetRemoteSignCertInfo(const CRemoteSignCertInfo* info);  // both keep a copy; null clears it
+    CRemoteSignCertInfo* GetRemoteSignCertInfo() const { return m_remoteSignCert.get(); }
+    void SetRemoteSignLogin(const CRemoteSignLogin* login);
+    CRemoteSignLogin* GetRemoteSignLogin() const { return m_remoteSignLogin.get(); }
+
+    // --- Remote console
+    // Whether the console may hand documents to the engine.
+    bool IsRemoteSigningSupported() const;
+    int RemoteUserSignDocument(const wxString& user, const wxString& document, SignResultDescriptor* result);
+    void RemoteConnEstablished(const wxString& peer);
+    void RemoteConnFinished();
+    void RemoteUserLogonSucceeded(const wxString& user);
+    void RemoteUserLogonFailed(const wxString& user);
+    void RemoteUserLogoff(const wxString& user);
+
+    // --- Events
+    void LogEvent(event::Severity severity, event::Module module, const wxString& file,
+                  const wxString& message);
+    void LogEvent(event::Severity severity, event::Module module, const wxString& message) {
+        LogEvent(severity, module, {}, message);
+    }
+    // Not owned. Once unregistered, a target gets no more events and may be deleted.
+    void RegisterEventLogger(ILogTarget* target) { m_eventLoggers.Register(target); }
+    void UnregisterEventLogger(ILogTarget* target) { m_eventLoggers.Unregister(target); }
+
+    // --- The operator, if there is one
+    void SetView(std::unique_ptr<IBaseView> view);
+    IBaseView* GetView() const { return m_view.get(); }
+    // False without a view: what nobody has seen is not confirmed.
+    bool ReviewDocument(const ReviewRequest& request);
+    // PIN or card access number; empty without a view or when the operator cancels.
+    wxString StartPINInput();
+    wxString StartPacePINInput(int pinLength);
+    void StartPINInputOnReader();
+    void EndPINInputOnReader();
+    void StartPINInputOnCSP();
+    void EndPINInputOnCSP();
+
+    // --- The process around the core
+    void setCallerIsService(bool service);
+    bool getCallerIsService() const { return m_callerIsService; }
+    void setProfileSelectionCanceled(bool canceled) { m_profileSelectionCanceled = canceled; }
+    void setProfilename(const wxString& name) { m_profileName = name; }
+    const wxString& getProfilename() const { return m_profileName; }
+    wxString GetVersion() const;
+    wxString GetInstanceName() const;
+
+private:
+    std::shared_ptr<ISignatureEngine> Engine() const;
+    void ReplaceEngine(std::shared_ptr<ISignatureEngine> engine);
+    int StartEngine(bool silent, const wxString& pin);
+    void AdoptConfig(std::unique_ptr<Quillmark::Configuration::CConfiguration> config);
+    bool WriteConfig();
+    void ApplyLanguage();
+    void InitLoggers();
+    void InitProvider();
+    void SetTitle(const wxString& title);
+
+    bool InitCSP();
+    bool InitSmartcardModule();
+    bool InitPKCS12File();
+    void DoAutostart();
+    void AutostartRemote(const CRemoteSignDescriptor& settings);
+    void AutostartLocal();
+    void LogDigestAlgoInfos(bool qualified, bool signatureCert, bool sealCert);
+    void WriteSignCertInfoFile(const wxDateTime& validTo);
+
+    ApplicationContext* const m_context;  // the host's
+    std::atomic<int> m_status = Constructed;
+    std::atomic<bool> m_starting = false;
+
+    std::atomic<Quillmark::Configuration::CConfiguration*> m_config = nullptr;
+    // The configuration in use last, before it those that an engine may still point into.
+    std::vector<std::unique_ptr<Quillmark::Configuration::CConfiguration>> m_configs;
+    mutable std::mutex m_configMutex;
+
+    std::unique_ptr<cordelapi::core::CSignatureProvider> m_provider;
+    std::unique_ptr<cordelapi::core::XMLErrorCodeResolver> m_errorCodes;
+    std::unique_ptr<cordelapi::core::CAlgorithmSuitability> m_suitability;
+    std::unique_ptr<cordelapi::core::CCertRaw> m_certificate;
+    std::unique_ptr<CRemoteSignCertInfo> m_remoteSignCert;
+    std::unique_ptr<CRemoteSignLogin> m_remoteSignLogin;
+    int m_cspMode = 0;
+    std::atomic<bool> m_useRemoteSign = false, m_remoteSignSynchron = false, m_remoteSignBatch = false;
+    std::atomic<bool> m_timestampInstance = true;
+
+    int m_constraintMode = 5;
+    long m_constraintLimit = 0;
+
+    mutable std::mutex m_engineMutex;  // for the pointer only
+    std::shared_ptr<ISignatureEngine> m_engine;
+    std::unique_ptr<IRemoteConnector> m_remoteConnector;
+
+    std::unique_ptr<ILogTarget> m_emailLogger, m_configuredLogger;
+    LogTargetSlot m_emailSlot, m_configuredSlot;
+    EventFanout m_eventLoggers;
+    std::unique_ptr<IBaseView> m_view;
+
+    bool m_callerIsService = false;
+    bool m_profileSelectionCanceled = false;
+    wxString m_profileName = "STANDARD";
+};

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <wx/datetime.h>
+#include <wx/string.h>
+
+class CTaskDescriptor;
+class QuillmarkCore;
+class SignResultDescriptor;
+namespace cordelapi::core {
+class CSignatureDescriptor;
+}
+
+// What the operations of an engine answer.
+enum EngineResult {
+    EngineSuccess = 1,
+    EngineMisconfigured = 2,  // it cannot work with its configuration
+    EngineNoSession = 3,      // session not opened or lost, card refuses the hash, or the signed copy is bad
+    EngineFatal = 4,          // the provider cannot go on (the core is stopped); file missing or locked
+    EngineNotRunning = 5,     // also: session limit reached, signing failed
+    EngineUnsupported = 6,    // also: no certificate selected, signed copy could not be moved into place
+    EngineSkipped = 20,       // the configuration says that the document is not signed
+    EngineRejected = 23,      // refused in review
+};
+
+enum EngineState { EngineRunning = 1, EnginePaused = 2, EngineStopped = 3, EngineNew = 4 };
+
+// The one active source of documents, as the core drives it.
+class ISignatureEngine {
+public:
+    virtual ~ISignatureEngine() = default;
+
+    virtual int Initialize(QuillmarkCore* core) = 0;
+
+    // silent: nobody is asked, and pin is the card's PIN. Counters start at 0.
+    virtual int Start(bool silent, const wxString& pin) = 0;
+    virtual int Pause() = 0;
+    virtual int Resume() = 0;
+    // May be called by the engine's own worker, from inside Sign.
+    virtual int Stop() = 0;
+    virtual int Cleanup() = 0;
+
+    virtual int Sign(CTaskDescriptor* task, cordelapi::core::CSignatureDescriptor* settings,
+                     SignResultDescriptor* result) = 0;
+    // Picks the settings by the kind of document.
+    virtual int Sign(CTaskDescriptor* task, SignResultDescriptor* result) = 0;
+    // Signs a document that the remote console names, where AcceptsConsoleDocuments().
+    virtual int Sign(const wxString& path, SignResultDescriptor* result) = 0;
+    virtual bool AcceptsConsoleDocuments() = 0;
+
+    virtual wxString GetEngineName() = 0;
+    virtual int GetState() = 0;
+    virtual int GetTotalProcessed() = 0;
+    virtual int GetTotalSuccess() = 0;
+    virtual int GetTotalFailed() = 0;
+    // Invalid while no session is open.
+    virtual wxDateTime GetSessionStart() = 0;
+};

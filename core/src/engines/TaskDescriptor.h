@@ -1,0 +1,110 @@
+#pragma once
+
+#include <wx/string.h>
+
+namespace cordelapi::core {
+class CSignatureDescriptor;
+}
+
+enum FileType {
+    FileHidden = 1,  // the name begins with a point
+    FilePdf = 2,
+    FileOther = 3,
+    FileImage = 4,
+    FileImage5 = 5,  // never found by name; has signature settings of its own
+    FileXml = 6,
+    FileDigest = 8,
+};
+
+// A document and the names that derive from it: where it goes when signed, backed up or refused. Set the
+// folders first, then process a file name.
+class TaskDocumentDescriptor {
+public:
+    // Folders are taken with or without their last separator.
+    void setSourcedir(const wxString& folder);
+    void setDestdir(const wxString& folder);
+    void setBackupdir(const wxString& folder);
+    void setErrordir(const wxString& folder);
+
+    void processFilename(const wxString& path);
+
+    const wxString& getSourcefile() const { return m_sourcefile; }
+    const wxString& getDocumentdir() const { return m_documentdir; }
+    const wxString& getFilename() const { return m_filename; }
+    const wxString& getExtension() const { return m_extension; }
+    // What lies between the source folder and the name, with a separator at both ends: "/" or "/sub/".
+    const wxString& getPathoffset() const { return m_pathoffset; }
+    const wxString& getDestfile() const { return m_destfile; }
+    const wxString& getBackupfile() const { return m_backupfile; }
+    const wxString& getErrorfile() const { return m_errorfile; }
+    int getFiletype() const { return m_filetype; }
+
+    // The image that the document was converted from.
+    const wxString& getOriginfile() const { return m_originfile; }
+    void setOriginfile(const wxString& path) { m_originfile = path; }
+
+    const wxString& getDetachedSigfileExt() const { return m_detachedExt; }
+    void setDetachedSigfileExt(const wxString& extension) { m_detachedExt = extension; }
+    const wxString& getEnvelopedSigfileExt() const { return m_envelopedExt; }
+    void setEnvelopedSigfileExt(const wxString& extension) { m_envelopedExt = extension; }
+    const wxString& getTimestampExt() const { return m_timestampExt; }
+    const wxString& getDigestSigfileExt() const { return m_digestExt; }
+
+    // Extension and name of the signature file beside the document: "p7s", "invoice.pdf.p7s".
+    const wxString& getSigfileExt(const cordelapi::core::CSignatureDescriptor* settings) const;
+    wxString getSigfileName(const cordelapi::core::CSignatureDescriptor* settings) const;
+
+private:
+    wxString m_sourcedir, m_destdir, m_backupdir, m_errordir;
+    wxString m_sourcefile, m_documentdir, m_filename, m_extension, m_pathoffset;
+    wxString m_destfile, m_backupfile, m_errorfile, m_originfile;
+    wxString m_detachedExt = "p7s", m_envelopedExt = "p7m", m_timestampExt = "tsr", m_digestExt = "sig";
+    int m_filetype = FileHidden;
+};
+
+// How a document was signed, written into the task by the base engine. A task that arrives with anything but
+// SignByFileType is signed with the engine's fixed settings.
+enum ProcessingMode {
+    Ignored = 0,
+    SignByFileType = 1,
+    SignedInPdf = 2,
+    SignedDetached = 3,
+    SignedEnveloped = 4,
+    TimestampedApart = 5,
+    SignedInTiff = 6,
+};
+
+// One signing job with what it overrides of the configured settings.
+class CTaskDescriptor {
+public:
+    int processingMode = SignByFileType;
+    TaskDocumentDescriptor document;
+    // An image was turned into a PDF first; the document's origin file names it.
+    bool converted = false;
+
+    // Each empty: as configured.
+    wxString reason;
+    wxString location;
+    wxString digestAlgorithm;
+    wxString signaturePositionFile;
+    wxString parameterFile;
+
+    void setDocumentFile(const wxString& path) { document.processFilename(path); }
+    // The provider's number of the digest algorithm, -1 for none or an unknown one.
+    int getDigestAlgorithmId() const;
+};
+
+enum DocumentResult {
+    Signed = 12,
+    SignedWithFile = 13,  // a detached signature beside the document
+    Skipped = 20,
+    LeftInPlace = 21,
+    Failed = 22,
+};
+
+class SignResultDescriptor {
+public:
+    int result = Skipped;
+    int errorCode = 0;
+    wxString message;
+};
