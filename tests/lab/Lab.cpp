@@ -1,0 +1,160 @@
+#include "tests/lab/Lab.h"
+
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+
+namespace lab {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+AssertionResult judge(const std::vector<std::string>& command) {
+    Output output = run(command);
+    if (output.code == 0) return testing::AssertionSuccess();
+    std::string line;
+    for (const std::string& word : command) line += word + " ";
+    return testing::AssertionFailure() << line << "ends with " << output.code << ":\n" << output.text;
+}
+
+std::string unescaped(const std::string& text) {
+    std::string plain;
+    for (size_t i = 0; i < text.size(); i++) {
+        if (text[i] == '%' && i + 2 < text.size()) {
+            plain += static_cast<char>(std::stoi(text.substr(i + 1, 2), nullptr, 16));
+            i += 2;
+        } else {
+            plain += text[i];
+        }
+    }
+    return plain;
+}
+
+}
+
+Lab::Lab() {
+    std::string name = (fs::temp_directory_path() / "lab-XXXXXX").string();
+    if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
+    folder_ = name;
+    Output output = run({LAB_FOLDER "/make-ca.sh", folder_, server.url()});
+    if (output.code != 0) {
+        fs::remove_all(folder_);
+        throw std::runtime_error("make-ca.sh: " + output.text);
+    }
+
+    for (std::string crl : {"root.crl", "ca.crl"}) {
+        server.on("/" + crl, [this, crl](const Request&) {
+            platform::Bytes bytes = readFile(file(crl));
+            return Response{{bytes.begin(), bytes.end()}, 200, {"Content-Type: application/pkix-crl"}};
+        });
+    }
+    server.on("/tsa", [this](const Request& request) {
+        // The authority counts its serial numbers in a file.
+        std::lock_guard lock(mutex_);
+        return Response{reply(request, {"openssl", "ts", "-reply", "-config", file("openssl.cnf"), "-section",
+                                        "tsa", "-queryfile"}),
+                        200,
+                        {"Content-Type: application/timestamp-reply"}};
+    });
+    server.on("/ocsp", [this](const Request& request) {
+        std::lock_guard lock(mutex_);
+        Request query = request;
+        if (query.method == "GET") {  // the request stands in the address, Base64 and escaped
+            std::string text = unescaped(request.path.substr(std::string("/ocsp/").size()));
+            std::ofstream(file("ocsp.b64")) << text;
+            query.body = run({"openssl", "base64", "-d", "-A", "-in", file("ocsp.b64")}).text;
+        }
+        return Response{
+            reply(query, {"openssl", "ocsp", "-index", file("ca.db/index.txt"), "-CA", file("ca.pem"),
+                          "-rsigner", file("ocsp.pem"), "-rkey", file("ocsp.key"), "-ndays", "1", "-reqin"}),
+            200,
+            {"Content-Type: application/ocsp-response"}};
+    });
+}
+
+Lab::~Lab() {
+    std::error_code ignored;
+    fs::remove_all(folder_, ignored);
+}
+
+// Hands a request to openssl as a file and gives the file that it writes. The command ends before the
+// request's name.
+std::string Lab::reply(const Request& request, const std::vector<std::string>& command) {
+    fs::path base = file("reply-" + std::to_string(replies_++)), out = base.string() + ".out";
+    writeFile(base, platform::Bytes(request.body.begin(), request.body.end()));
+    std::vector<std::string> words = command;
+    words.insert(words.end(), {base, command[1] == "ts" ? "-out" : "-respout", out});
+    run(words);
+    platform::Bytes bytes = readFile(out);
+    return {bytes.begin(), bytes.end()};
+}
+
+platform::Bytes Lab::der(const std::string& name) const {
+    std::string text = run({"openssl", "x509", "-in", file(name + ".pem"), "-outform", "DER"}).text;
+    return {text.begin(), text.end()};
+}
+
+fs::path Lab::nssFolder() {
+    std::lock_guard lock(mutex_);
+    fs::path folder = file("nss");
+    if (fs::create_directory(folder)) {
+        run({"certutil", "-N", "-d", folder, "--empty-password"});
+        for (std::string ca : {"root", "ca"})
+            run({"certutil", "-A", "-d", folder, "-n", ca, "-t", "C,C,C", "-i", file(ca + ".pem")});
+    }
+    return folder;
+}
+
+Lab& get() {
+    static Lab lab;
+    static const bool pointed = setenv("QUILLMARK_STORE", lab.store().c_str(), 1) == 0;
+    (void)pointed;
+    return lab;
+}
+
+platform::Bytes readFile(const fs::path& path) {
+    std::ifstream in(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+void writeFile(const fs::path& path, platform::ByteView bytes) {
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+}
+
+AssertionResult cmsVerifies(const fs::path& message, const fs::path& content,
+                            const std::vector<std::string>& more) {
+    std::vector<std::string> command = {"openssl",  "cms", "-verify", "-binary",  "-inform",
+                                        "DER",      "-in", message,   "-CAfile",  get().file("trust.pem"),
+
+                                        "-purpose", "any", "-out",    "/dev/null"};
+    if (!content.empty()) command.insert(command.end(), {"-content", content});
+    command.insert(command.end(), more.begin(), more.end());
+    return judge(command);
+}
+
+AssertionResult tokenVerifies(const fs::path& token, const fs::path& data) {
+    return judge({"openssl", "ts", "-verify", "-token_in", "-in", token, "-data", data, "-CAfile",
+                  get().file("trust.pem")});
+}
+
+AssertionResult pdfSignaturesValid(const fs::path& pdf, int signatures) {
+    Output output = run({"pdfsig", "-nssdir", get().nssFolder(), pdf});
+    auto count = [&](const std::string& phrase) {
+        int n = 0;
+        for (size_t at = 0; (at = output.text.find(phrase, at)) != std::string::npos; at++) n++;
+        return n;
+    };
+    if (output.code == 0 && count("Signature is Valid.") == signatures &&
+        count("Certificate is Trusted.") == signatures)
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "pdfsig ends with " << output.code << ":\n" << output.text;
+}
+
+AssertionResult pdfSound(const fs::path& pdf) {
+    return judge({"qpdf", "--check", pdf});
+}
+
+}

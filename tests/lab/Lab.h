@@ -1,0 +1,64 @@
+// The surroundings of a signing server for tests: certificates, a certificate store, a time-stamp authority,
+// an OCSP responder and revocation lists, all served by openssl, and programs that judge what was signed.
+// Made when first asked for, once for each test program, in a folder of its own, gone at its end.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/Bytes.h"
+#include "tests/lab/HttpServer.h"
+#include "tests/lab/Run.h"
+
+namespace lab {
+
+// The positions of the signers in the store "MY". The key of `pin` is encrypted.
+enum Signer : int { rsa, p256, p384, p521, expired, revoked, pin };
+inline constexpr const char* pinText = "1234";
+
+class Lab {
+public:
+    Lab();
+    ~Lab();
+    Lab(const Lab&) = delete;
+
+    // Files as make-ca.sh names them: "rsa.pem", "root.pem", "ca.crl"; also a place for a test's own files.
+    std::filesystem::path file(const std::string& name) const { return folder_ / name; }
+    platform::Bytes der(const std::string& name) const;  // the certificate "rsa", "ca", "root" ...
+    std::filesystem::path store() const { return folder_ / "store"; }  // what $QUILLMARK_STORE names
+
+    std::string tsaUrl() const { return server.url("/tsa"); }
+    std::string ocspUrl() const { return server.url("/ocsp"); }
+    std::string crlUrl() const { return server.url("/ca.crl"); }
+
+    std::filesystem::path nssFolder();  // the trust database of pdfsig, made when first asked for
+
+    HttpServer server;  // free for more paths
+
+private:
+    std::string reply(const Request&, const std::vector<std::string>& command);
+
+    std::filesystem::path folder_;
+    std::mutex mutex_;
+    int replies_ = 0;
+};
+
+// The laboratory of this test program. Points $QUILLMARK_STORE at its store.
+Lab& get();
+
+platform::Bytes readFile(const std::filesystem::path&);
+void writeFile(const std::filesystem::path&, platform::ByteView);
+
+// What other people's programs say. `more` are further arguments for openssl, such as -cades.
+using testing::AssertionResult;
+AssertionResult cmsVerifies(const std::filesystem::path& message, const std::filesystem::path& content = {},
+                            const std::vector<std::string>& more = {});
+AssertionResult tokenVerifies(const std::filesystem::path& token, const std::filesystem::path& data);
+AssertionResult pdfSignaturesValid(const std::filesystem::path& pdf, int signatures = 1);
+AssertionResult pdfSound(const std::filesystem::path& pdf);
+
+}
