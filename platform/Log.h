@@ -22,14 +22,33 @@ public:
     bool enabled(LogLevel level) const;
     void write(LogLevel level, std::string_view line) const;
 
-    template <class... Parts> void trace(const Parts&... parts) const { log(LogLevel::trace, parts...); }
-    template <class... Parts> void debug(const Parts&... parts) const { log(LogLevel::debug, parts...); }
-    template <class... Parts> void info(const Parts&... parts) const { log(LogLevel::info, parts...); }
-    template <class... Parts> void warn(const Parts&... parts) const { log(LogLevel::warn, parts...); }
-    template <class... Parts> void error(const Parts&... parts) const { log(LogLevel::error, parts...); }
-    template <class... Parts> void fatal(const Parts&... parts) const { log(LogLevel::fatal, parts...); }
+    template <class... Parts>
+    void trace(const Parts&... parts) const {
+        log(LogLevel::trace, parts...);
+    }
+    template <class... Parts>
+    void debug(const Parts&... parts) const {
+        log(LogLevel::debug, parts...);
+    }
+    template <class... Parts>
+    void info(const Parts&... parts) const {
+        log(LogLevel::info, parts...);
+    }
+    template <class... Parts>
+    void warn(const Parts&... parts) const {
+        log(LogLevel::warn, parts...);
+    }
+    template <class... Parts>
+    void error(const Parts&... parts) const {
+        log(LogLevel::error, parts...);
+    }
+    template <class... Parts>
+    void fatal(const Parts&... parts) const {
+        log(LogLevel::fatal, parts...);
+    }
 
-    template <class... Parts> void log(LogLevel level, const Parts&... parts) const {
+    template <class... Parts>
+    void log(LogLevel level, const Parts&... parts) const {
         if (!enabled(level)) return;
         std::ostringstream line;
         (line << ... << parts);
@@ -59,7 +78,8 @@ public:
     LogScope(const LogScope&) = delete;
     LogScope& operator=(const LogScope&) = delete;
 
-    template <class T> T result(T value) {
+    template <class T>
+    T result(T value) {
         if (logger_) {
             std::ostringstream text;
             text << ", result = " << value;

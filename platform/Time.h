@@ -18,7 +18,7 @@ FileTime fileTimeNow();
 
 // A moment with the zone it was seen in.
 struct TimeRecord {
-    int64_t time = 0;      // seconds since 1970 UTC
+    int64_t time = 0;  // seconds since 1970 UTC
     uint16_t millitm = 0;
     int16_t timezone = 0;  // minutes west of UTC, without daylight saving
     int16_t dstflag = 0;   // daylight saving in effect at that moment

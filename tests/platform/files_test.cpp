@@ -1,2 +1,133 @@
+#include "platform/Files.h"
+
+#include <fcntl.h>
 #include <gtest/gtest.h>
-TEST(Placeholder, Builds) {}
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+
+using namespace platform;
+
+namespace {
+
+class FilesTest : public testing::Test {
+protected:
+    void SetUp() override {
+        std::string pattern = testing::TempDir() + "filesXXXXXX";
+        root = ::mkdtemp(pattern.data());
+    }
+    void TearDown() override { std::filesystem::remove_all(root); }
+
+    void put(const Path& name, const std::string& text) { std::ofstream(root / name) << text; }
+    std::string get(const Path& name) {
+        auto data = readFile(root / name);
+        return data ? std::string(textOf(*data)) : "missing";
+    }
+    size_t entries() {
+        return size_t(
+            std::distance(std::filesystem::directory_iterator(root), std::filesystem::directory_iterator()));
+    }
+
+    Path root;
+};
+
+TEST_F(FilesTest, WritersReplaceWholeFilesAndLeaveNothingBehind) {
+    put("a", "old");
+    put("b", "source");
+    ASSERT_TRUE(writeFile(root / "a", bytesOf("new")));
+    EXPECT_EQ(get("a"), "new");
+    ASSERT_TRUE(copyFile(root / "b", root / "a"));
+    EXPECT_EQ(get("a"), "source");
+    {
+        PendingFile abandoned(root / "a");
+        ASSERT_TRUE(abandoned.write("half"));
+    }
+    EXPECT_EQ(get("a"), "source");
+    put("c", "newer");
+    EXPECT_FALSE(moveNoReplace(root / "c", root / "a"));
+    EXPECT_EQ(errno, EEXIST);
+    ASSERT_TRUE(moveFile(root / "c", root / "a"));
+    EXPECT_EQ(get("a"), "newer");
+    EXPECT_EQ(entries(), 2u);
+    EXPECT_FALSE(writeFile(root / "no/such/folder", bytesOf("x")));
+    EXPECT_FALSE(writeFile("/dev/full/x", bytesOf("x")));
+}
+
+TEST_F(FilesTest, MovesAcrossFileSystems) {
+    std::string pattern = "/dev/shm/filesXXXXXX";
+    ASSERT_NE(::mkdtemp(pattern.data()), nullptr);
+    Path other = pattern;
+    put("a", "text");
+    EXPECT_TRUE(moveFile(root / "a", other / "a"));
+    EXPECT_EQ(get("a"), "missing");
+    put("b", "second");
+    EXPECT_FALSE(moveNoReplace(root / "b", other / "a"));
+    EXPECT_EQ(get("b"), "second");
+    EXPECT_EQ(textOf(*readFile(other / "a")), "text");
+    std::filesystem::remove_all(other);
+}
+
+// Whatever moment the process dies in, each file is whole: old or new.
+TEST_F(FilesTest, KilledWriterLeavesWholeFiles) {
+    std::string texts[] = {std::string(100'000, 'o'), std::string(150'000, 'n')};
+    auto name = [&](int i) { return "f" + std::to_string(i); };
+    for (int i = 0; i < 200; ++i) put(name(i), texts[0]);
+    for (int round = 0; round < 8; ++round) {
+        pid_t child = ::fork();
+        ASSERT_GE(child, 0);
+        if (child == 0) {
+            for (int turn = 1;; ++turn)
+                for (int i = 0; i < 200; ++i) writeFile(root / name(i), bytesOf(texts[turn % 2]));
+        }
+        ::usleep(useconds_t(3000 + round * 7919));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        for (int i = 0; i < 200; ++i) {
+            std::string now = get(name(i));
+            ASSERT_TRUE(now == texts[0] || now == texts[1]) << name(i) << " has " << now.size() << " bytes";
+        }
+    }
+}
+
+TEST_F(FilesTest, FileIsBusyUntilItsWriterHasClosedIt) {
+    EXPECT_TRUE(isBusy(root / "missing"));
+    int writer = ::open((root / "slow").c_str(), O_WRONLY | O_CREAT, 0644);
+    ASSERT_GE(writer, 0);
+    EXPECT_EQ(::write(writer, "half", 4), 4);
+    EXPECT_TRUE(isBusy(root / "slow"));
+    ::close(writer);
+    EXPECT_FALSE(isBusy(root / "slow"));
+    std::ifstream reader(root / "slow");
+    EXPECT_FALSE(isBusy(root / "slow"));
+}
+
+TEST_F(FilesTest, ListsInOrderWithoutHiddenEntries) {
+    for (const char* name : {"c", "a", ".hidden", "b"}) put(name, "");
+    makeFolders(root / "sub/deeper");
+    EXPECT_EQ(listFolder(root, Listing::files, 2), (std::vector<Path>{root / "a", root / "b"}));
+    EXPECT_EQ(listFolder(root, Listing::folders), std::vector<Path>{root / "sub"});
+    EXPECT_TRUE(listFolder(root / "missing", Listing::files).empty());
+}
+
+TEST_F(FilesTest, RemovesTreesOnlyBelowTheirRoot) {
+    makeFolders(root / "in/batch/x");
+    makeFolders(root / "out");
+    put("out/keep", "1");
+    std::filesystem::create_symlink(root / "out", root / "in/link");
+    for (Path outside : {root / "in", root / "out", root / "in/..", root / "in/../out"})
+        EXPECT_FALSE(removeTreeBelow(root / "in", outside)) << outside;
+    EXPECT_TRUE(removeTreeBelow(root / "in", root / "in/link"));
+    EXPECT_EQ(get("out/keep"), "1");
+    EXPECT_TRUE(removeTreeBelow(root / "in", root / "in/batch/"));
+    EXPECT_FALSE(std::filesystem::exists(root / "in/batch"));
+}
+
+TEST(Paths, JoinAndSplitWithBothSeparators) {
+    EXPECT_EQ(joinPath("C:\\in\\", "\\sub\\a.pdf"), "C:/in/sub/a.pdf");
+    EXPECT_EQ(joinPath("/in", "a.pdf"), "/in/a.pdf");
+    EXPECT_EQ(joinPath("", "/abs"), "/abs");
+    EXPECT_EQ(lastSeparator("a/b\\c"), 3u);
+}
+
+}

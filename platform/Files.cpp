@@ -1,0 +1,284 @@
+#include "platform/Files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <utility>
+
+namespace platform {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Descriptor {
+public:
+    Descriptor(const Path& file, int flags, mode_t mode = 0)
+        : fd_(::open(file.c_str(), flags | O_CLOEXEC, mode)) {}
+    ~Descriptor() {
+        if (fd_ < 0) return;
+        int error = errno;
+        ::close(fd_);
+        errno = error;
+    }
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+    operator int() const { return fd_; }
+
+private:
+    int fd_;
+};
+
+bool fail(int error) {
+    errno = error;
+    return false;
+}
+
+// Feeds the whole of `from` to a target that is being written.
+bool pour(const Path& from, PendingFile& into) {
+    Descriptor in(from, O_RDONLY);
+    if (in < 0) return false;
+    ::posix_fadvise(in, 0, 0, POSIX_FADV_SEQUENTIAL);
+    Bytes block(1 << 18);
+    for (;;) {
+        ssize_t got = ::read(in, block.data(), block.size());
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0) return false;
+        if (got == 0) return true;
+        if (!into.write(ByteView(block.data(), size_t(got)))) return false;
+    }
+}
+
+mode_t modeOf(const Path& file, mode_t otherwise) {
+    struct stat facts;
+    return ::stat(file.c_str(), &facts) == 0 ? facts.st_mode & 07777 : otherwise;
+}
+
+mode_t defaultMode() {
+    // umask can only be read by setting it, which other threads would notice.
+    static const mode_t mask = [] {
+        mode_t current = ::umask(022);
+        ::umask(current);
+        return current;
+    }();
+    return 0666 & ~mask;
+}
+
+}
+
+std::optional<Bytes> readFile(const Path& file) {
+    Descriptor in(file, O_RDONLY);
+    struct stat facts;
+    if (in < 0 || ::fstat(in, &facts) != 0) return std::nullopt;
+    if (S_ISDIR(facts.st_mode)) {
+        errno = EISDIR;
+        return std::nullopt;
+    }
+    Bytes data(size_t(facts.st_size));
+    size_t done = 0;
+    for (;;) {
+        if (done == data.size()) {
+            // Also finds the end of files that tell no size or have grown meanwhile.
+            uint8_t more;
+            ssize_t got = ::read(in, &more, 1);
+            if (got == 0) break;
+            if (got < 0 && errno != EINTR) return std::nullopt;
+            if (got < 0) continue;
+            data.resize(std::max<size_t>(4096, data.size() * 2));
+            data[done++] = more;
+        }
+        ssize_t got = ::read(in, data.data() + done, data.size() - done);
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0) return std::nullopt;
+        if (got == 0) break;
+        done += size_t(got);
+    }
+    data.resize(done);
+    return data;
+}
+
+PendingFile::PendingFile(Path target, std::optional<mode_t> mode) : target_(std::move(target)) {
+    std::string name = target_.filename().string().substr(0, 200);
+    std::string pattern = (target_.parent_path() / ("." + name + ".XXXXXX")).string();
+    fd_ = ::mkostemp(pattern.data(), O_CLOEXEC);
+    if (fd_ < 0) {
+        error_ = errno;
+        return;
+    }
+    part_ = pattern;
+    if (::fchmod(fd_, mode ? *mode : modeOf(target_, defaultMode())) != 0) error_ = errno;
+}
+
+PendingFile::~PendingFile() {
+    int error = errno;
+    if (fd_ >= 0) ::close(fd_);
+    if (!part_.empty()) ::unlink(part_.c_str());
+    errno = error;
+}
+
+bool PendingFile::write(ByteView data) {
+    while (!error_ && !data.empty()) {
+        ssize_t done = ::write(fd_, data.data(), data.size());
+        if (done >= 0)
+            data = data.subspan(size_t(done));
+        else if (errno != EINTR)
+            error_ = errno;
+    }
+    return error_ ? fail(error_) : true;
+}
+
+bool PendingFile::finish() {
+    if (error_) return fail(error_);
+    if (fd_ < 0) return fail(EBADF);
+    bool synced = ::fsync(fd_) == 0;
+    int error = errno;
+    bool closed = ::close(std::exchange(fd_, -1)) == 0;
+    if (!synced) return fail(error);
+    return closed;
+}
+
+bool PendingFile::commit() {
+    if (!finish() || ::rename(part_.c_str(), target_.c_str()) != 0) return false;
+    part_.clear();
+    return syncFolder(target_.parent_path());
+}
+
+bool PendingFile::commitNew() {
+    return finish() && moveNoReplace(part_, target_) && (part_.clear(), true);
+}
+
+bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode) {
+    PendingFile out(file, mode);
+    return out.write(data) && out.commit();
+}
+
+bool copyFile(const Path& from, const Path& to) {
+    if (isSameFile(from, to)) return isReadable(from);
+    PendingFile out(to, modeOf(from, 0666));
+    return pour(from, out) && out.commit();
+}
+
+bool moveFile(const Path& from, const Path& to) {
+    if (::rename(from.c_str(), to.c_str()) == 0) return syncFolder(to.parent_path());
+    if (errno != EXDEV) return false;
+    return copyFile(from, to) && ::unlink(from.c_str()) == 0;
+}
+
+bool moveNoReplace(const Path& from, const Path& to) {
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return syncFolder(to.parent_path());
+    if (errno == EINVAL || errno == ENOSYS) {
+        // A file system without that flag: a second name refuses an existing one just as well.
+        if (::link(from.c_str(), to.c_str()) != 0) return false;
+        return ::unlink(from.c_str()) == 0 && syncFolder(to.parent_path());
+    }
+    if (errno != EXDEV) return false;
+    PendingFile out(to, modeOf(from, 0666));
+    return pour(from, out) && out.commitNew() && ::unlink(from.c_str()) == 0;
+}
+
+bool createExclusive(const Path& file) {
+    return Descriptor(file, O_WRONLY | O_CREAT | O_EXCL, 0666) >= 0;
+}
+
+bool makeFolders(const Path& folder) {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (!error && fs::is_directory(folder, error)) return true;
+    return fail(error ? error.value() : ENOTDIR);
+}
+
+bool syncFolder(const Path& folder) {
+    Descriptor in(folder.empty() ? Path(".") : folder, O_RDONLY | O_DIRECTORY);
+    if (in < 0) return errno == EACCES;  // writable but not readable: nothing to sync with
+    return ::fsync(in) == 0 || errno == EINVAL || errno == ENOTSUP;
+}
+
+bool isBusy(const Path& file) {
+    // A lease that somebody breaks in this short moment is told by SIGIO, which would end the process.
+    static const bool ignoresSigio = [] {
+        struct sigaction now;
+        if (::sigaction(SIGIO, nullptr, &now) == 0 && now.sa_handler == SIG_DFL) ::signal(SIGIO, SIG_IGN);
+        return true;
+    }();
+    (void)ignoresSigio;
+    if (Descriptor(file, O_RDWR | O_NONBLOCK) < 0) return true;
+    Descriptor in(file, O_RDONLY | O_NONBLOCK);
+    if (in < 0) return true;
+    // A read lease is refused with EAGAIN while the file is open for writing anywhere. Other errors (a
+    // foreign owner, a network file system) say nothing about that.
+    return ::fcntl(in, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+}
+
+std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit,
+                             const std::function<bool(const Path&)>& wanted) {
+    std::vector<Path> found;
+    std::error_code error;
+    for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
+        std::error_code gone;
+        if (at->path().filename().native().starts_with('.')) continue;
+        if (kind == Listing::files ? !at->is_regular_file(gone) : !at->is_directory(gone)) continue;
+        if (wanted && !wanted(at->path())) continue;
+        found.push_back(at->path());
+    }
+    if (limit && limit < found.size()) {
+        std::partial_sort(found.begin(), found.begin() + ptrdiff_t(limit), found.end());
+        found.resize(limit);
+    } else {
+        std::sort(found.begin(), found.end());
+    }
+    return found;
+}
+
+bool removeTreeBelow(const Path& root, const Path& folder) {
+    std::error_code error;
+    Path top = fs::canonical(root, error);
+    if (error) return fail(error.value());
+    // Only the parent is resolved: the folder itself may be a link, which is removed as such.
+    Path name = folder.filename().empty() ? folder.parent_path() : folder;
+    Path parent = fs::canonical(name.has_parent_path() ? name.parent_path() : Path("."), error);
+    if (error) return fail(error.value());
+    if (name.filename() == "." || name.filename() == "..") return fail(EPERM);
+    auto [inTop, inParent] = std::mismatch(top.begin(), top.end(), parent.begin(), parent.end());
+    if (inTop != top.end()) return fail(EPERM);
+    fs::remove_all(parent / name.filename(), error);
+    return error ? fail(error.value()) : true;
+}
+
+std::optional<FileFacts> fileFacts(const Path& file) {
+    struct statx facts;
+    if (::statx(AT_FDCWD, file.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0) return std::nullopt;
+    int64_t modified = facts.stx_mtime.tv_sec;
+    return FileFacts{facts.stx_size, facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : modified,
+                     modified, modified * 1'000'000'000 + facts.stx_mtime.tv_nsec};
+}
+
+bool isReadable(const Path& file) {
+    return ::access(file.c_str(), R_OK) == 0;
+}
+
+bool isSameFile(const Path& a, const Path& b) {
+    std::error_code error;
+    if (fs::equivalent(a, b, error)) return true;
+    if (fs::exists(a, error) && fs::exists(b, error)) return false;
+    return fs::weakly_canonical(a, error) == fs::weakly_canonical(b, error);
+}
+
+bool openWithViewer(const Path& file) {
+    pid_t child = ::fork();
+    if (child < 0) return false;
+    if (child == 0) {
+        // A grandchild shows the file, so nobody has to wait for it.
+        if (::fork() != 0) ::_exit(0);
+        ::setsid();
+        ::execlp("xdg-open", "xdg-open", file.c_str(), nullptr);
+        ::_exit(127);
+    }
+    return true;
+}
+
+}

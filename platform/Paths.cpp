@@ -1,0 +1,72 @@
+// Names of folders: joining, splitting and the places that the system sets aside for us.
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "platform/Files.h"
+
+namespace platform {
+
+namespace {
+
+Path fromEnvironment(const char* name) {
+    const char* value = std::getenv(name);
+    return value && *value == '/' ? Path(value) : Path();
+}
+
+Path home() {
+    if (Path home = fromEnvironment("HOME"); !home.empty()) return home;
+    const passwd* user = ::getpwuid(::getuid());
+    return user && user->pw_dir ? user->pw_dir : "/";
+}
+
+}
+
+size_t lastSeparator(std::string_view path) {
+    return path.find_last_of("/\\");
+}
+
+std::string withSlashes(std::string_view path) {
+    std::string result(path);
+    std::replace(result.begin(), result.end(), '\\', '/');
+    return result;
+}
+
+std::string joinPath(std::string_view folder, std::string_view name) {
+    std::string result = withSlashes(folder);
+    if (!result.empty() && !result.ends_with('/')) result += '/';
+    std::string rest = withSlashes(name);
+    size_t start = result.empty() ? 0 : std::min(rest.find_first_not_of('/'), rest.size());
+    return result.append(rest, start);
+}
+
+Path programFolder() {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();
+}
+
+Path settingsHome() {
+    if (Path base = fromEnvironment("APPDATA"); !base.empty()) return base;
+    if (Path base = fromEnvironment("XDG_CONFIG_HOME"); !base.empty()) return base;
+    return home() / ".config";
+}
+
+Path dataHome() {
+    Path base = fromEnvironment("XDG_DATA_HOME");
+    return base.empty() ? home() / ".local/share" : base;
+}
+
+Path privateTempFolder() {
+    Path base = fromEnvironment("TMPDIR");
+    Path folder = (base.empty() ? Path("/tmp") : base) / ("quillmark-" + std::to_string(::geteuid()));
+    ::mkdir(folder.c_str(), 0700);
+    struct stat facts;
+    bool ours = ::lstat(folder.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) &&
+                facts.st_uid == ::geteuid() && (facts.st_mode & 077) == 0;
+    return ours ? folder : Path();
+}
+
+}

@@ -1,0 +1,60 @@
+#include "platform/Worker.h"
+
+namespace platform {
+
+Worker::~Worker() {
+    stop();
+}
+
+void Worker::start() {
+    std::scoped_lock joining(joining_);
+    if (alive_) return;
+    if (thread_.joinable()) thread_.join();
+    state_ = State::running;
+    alive_ = true;
+    thread_ = std::thread([this] {
+        id_ = std::this_thread::get_id();
+        run();
+        alive_ = false;
+    });
+}
+
+void Worker::setState(State state) {
+    {
+        std::scoped_lock guard(mutex_);
+        if (state_ == State::stopping) return;  // only start() leaves this state
+        state_ = state;
+    }
+    changed_.notify_all();
+}
+
+void Worker::pause() {
+    setState(State::paused);
+}
+void Worker::resume() {
+    setState(State::running);
+}
+void Worker::askToStop() {
+    setState(State::stopping);
+}
+
+void Worker::stop() {
+    askToStop();
+    if (isThisThread()) return;
+    std::scoped_lock joining(joining_);
+    if (thread_.joinable()) thread_.join();
+    id_ = std::thread::id();  // the system may give the number to another thread
+}
+
+bool Worker::waitWhilePaused() {
+    std::unique_lock guard(mutex_);
+    changed_.wait(guard, [this] { return state_ != State::paused; });
+    return state_ != State::stopping;
+}
+
+bool Worker::sleepFor(std::chrono::milliseconds duration) {
+    std::unique_lock guard(mutex_);
+    return !changed_.wait_for(guard, duration, [this] { return state_ == State::stopping; });
+}
+
+}
