@@ -36,7 +36,8 @@ public:
     // Shared with the visible signature.
     static wxDateTime AddTimeOffset(const wxDateTime& time, double hours);
     static wxString FormatUTCString(double offsetHours);
-    static wxString formatDateTime(const wxDateTime& time, const wxString& format);
+    static wxString formatDateTime(const wxDateTime& time, const wxString& format,
+                                   const wxDateTime::TimeZone& zone = wxDateTime::Local);
 };
 
 // Texts whose characters are the bytes of a UTF-8 text, as real characters; any other text unchanged.

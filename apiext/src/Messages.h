@@ -1,0 +1,32 @@
+#pragma once
+
+#include <wx/string.h>
+
+namespace I18N {
+
+// Texts of this library for operators and reports, in the language that the signature provider was set to.
+class CMsg {
+public:
+    enum Language { GERMAN = 0, ENGLISH = 1, SWEDISH = 2 };
+    static void setLanguage(Language language);
+
+    enum Id {
+        LEGALLY_BINDING = 5,  // names of key usages up to UNKNOWN_KEY_USAGE
+        ELECTRONIC_SIGNATURE = 6,
+        KEY_ENCRYPTION = 7,
+        DATA_ENCRYPTION = 8,
+        KEY_AGREEMENT = 9,
+        SIGN_CERTIFICATE = 10,
+        SIGN_REVOCATION_LIST = 11,
+        ONLY_ENCRYPTION = 12,
+        ONLY_DECRYPTION = 13,
+        UNKNOWN_KEY_USAGE = 14,
+        DATE_FORMAT = 40,
+        TIME_FORMAT = 41,
+        DATE_TIME_FORMAT = 58,
+        CERTIFICATE_VALIDITY = 84  // from, to, tested time
+    };
+    static wxString getMsgText(int id);
+};
+
+}

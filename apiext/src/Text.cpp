@@ -1,0 +1,36 @@
+#include "apiext/src/Text.h"
+
+namespace cordelapi::text {
+
+std::string utf8(const wxString& text) {
+    const wxScopedCharBuffer buffer = text.utf8_str();
+    return std::string(buffer.data(), buffer.length());
+}
+
+std::string path(const wxString& text) {
+    return utf8(text);
+}
+
+std::string latin1(const wxString& text) {
+    std::string bytes;
+    bytes.reserve(text.length());
+    for (const wxUniChar c : text) bytes.push_back(c.GetValue() <= 0xFF ? char(c.GetValue()) : '?');
+    return bytes;
+}
+
+wxString fromUtf8(std::string_view bytes) {
+    return wxString::FromUTF8(bytes.data(), bytes.size());
+}
+
+wxString fromLatin1(std::string_view bytes) {
+    std::wstring characters(bytes.size(), L'\0');
+    for (size_t i = 0; i < bytes.size(); ++i) characters[i] = static_cast<unsigned char>(bytes[i]);
+    return wxString(characters);
+}
+
+wxString fromBytes(std::string_view bytes) {
+    const wxString decoded = fromUtf8(bytes);
+    return decoded.empty() ? fromLatin1(bytes) : decoded;
+}
+
+}
