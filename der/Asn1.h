@@ -135,7 +135,7 @@ public:
     static std::vector<uint8_t> encodeElement(uint8_t identifier,
                                               std::initializer_list<std::span<const uint8_t>> parts,
                                               Lengths lengths = Lengths::Der);
-    static std::vector<uint8_t> encodeInt(uint32_t value);
+    static std::vector<uint8_t> encodeInt(int64_t value);
 
     // Small SEQUENCEs read from cards: the content of the first element of the kind.
     static bool getUtf8String(std::span<const uint8_t> sequence, std::string& text);

@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Characters, tokens and texts as PDF syntax knows them, hex, and the recognition of a text's encoding.
 class CTokHelp {
@@ -86,8 +87,9 @@ public:
     // What ISO-8859-1 lacks becomes a blank and is counted; a text that is no UTF-8 stays as it is.
     static std::string utf8ToLatin1(std::string_view text, int* replaced = nullptr);
 
-    // Hex: hexToBin reads whole pairs in either case, the others write lower case.
-    static std::string hexToBin(std::string_view hex);
+    // Hex: hexToBin reads whole pairs in either case, a pair that is no number gives 00; the others write
+    // lower case.
+    static std::vector<uint8_t> hexToBin(std::string_view hex);
     static std::string binToHex(std::span<const uint8_t> bytes);
     static std::string binToHexColon(std::span<const uint8_t> bytes);  // 3f:a0:07
 

@@ -1,0 +1,69 @@
+#include "der/AlgorithmIdentifier.h"
+
+#include <utility>
+
+CAsn1_AlgoIdent::CAsn1_AlgoIdent(CAsn1_Oid oid, std::unique_ptr<CAsn1Base> parameters)
+    : CAsn1Base(CASN1::Sequence), m_oid(std::move(oid)), m_parameters(std::move(parameters)) {
+    if (!m_parameters) m_parameters = std::make_unique<CAsn1_NullTag>();
+    encode();
+}
+
+bool CAsn1_AlgoIdent::decode() {
+    CASN1::Cursor c;
+    if (!begin(c, CASN1::Sequence)) return false;
+    const uint8_t* limit = c.end();
+    c.into();
+    if (c.tag() != CASN1::ObjectIdentifier) return fail();
+    m_oid.emplace(c.element());
+    c.next();
+    if (!c.before(limit))
+        m_parameters = std::make_unique<CAsn1_NullTag>();
+    else if (c.tag() == CASN1::ObjectIdentifier)
+        m_parameters = std::make_unique<CAsn1_Oid>(c.element());
+    else if (c.tag() != CASN1::Null)
+        m_parameters = std::make_unique<CAsn1_Universal>(c.element());
+    return true;
+}
+
+bool CAsn1_AlgoIdent::encode() {
+    if (!m_oid) return false;
+    const std::span<const uint8_t> parameters =
+        m_parameters ? m_parameters->getEncoding() : std::span<const uint8_t>();
+    m_data = CASN1::encodeElement(0x30, {m_oid->getEncoding(), parameters}, CASN1::Lengths::Steps128);
+    return true;
+}
+
+int CAsn1_AlgoIdent::getDigestLength() const {
+    static constexpr std::pair<std::string_view, int> lengths[] = {
+        {"1.3.14.3.2.26", 20},          {"1.3.36.3.2.1", 20},           {"2.16.840.1.101.3.4.2.1", 32},
+        {"2.16.840.1.101.3.4.2.2", 48}, {"2.16.840.1.101.3.4.2.3", 64}, {"1.2.840.113549.2.5", 16}};
+    const std::string oid = getAlgorithmOID();
+    for (const auto& [dotted, length] : lengths)
+        if (dotted == oid) return length;
+    return 32;
+}
+
+CAsn1_AlgoIdent_Params::CAsn1_AlgoIdent_Params(CAsn1_Oid hash, CAsn1_Oid maskGeneration, CAsn1_Oid maskHash,
+                                               CAsn1_Int saltLength)
+    : CAsn1Base(CASN1::Sequence),
+      m_hashAlgorithm(std::move(hash)),
+      m_maskGenAlgorithm(std::move(maskGeneration)),
+      m_maskGenHash(std::move(maskHash)),
+      m_saltLength(std::move(saltLength)) {
+    encode();
+}
+
+bool CAsn1_AlgoIdent_Params::encode() {
+    for (const CAsn1_Oid* oid : {&m_hashAlgorithm, &m_maskGenAlgorithm, &m_maskGenHash})
+        if (oid->getEncoding().empty()) return false;
+
+    const auto element = [](uint8_t identifier, std::initializer_list<std::span<const uint8_t>> parts) {
+        return CASN1::encodeElement(identifier, parts, CASN1::Lengths::Steps128);
+    };
+    const auto hash = element(0x30, {m_hashAlgorithm.getEncoding()});
+    const auto maskHash = element(0x30, {m_maskGenHash.getEncoding()});
+    const auto maskGeneration = element(0x30, {m_maskGenAlgorithm.getEncoding(), maskHash});
+    m_data = element(0x30, {element(0xA0, {hash}), element(0xA1, {maskGeneration}),
+                            element(0xA2, {m_saltLength.getEncoding()})});
+    return true;
+}
