@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "pdf/FormfieldInfo.h"
+
+class CPdf;
+
+// Where and how a signature appears in a document, and how much room its value gets.
+// Texts are ISO-8859-1 or UTF-8, as the caller has them.
+struct CPdfSignature {
+    int page = 0;          // from 0; outside the document: the last one
+    int positionCode = 0;  // how x and y are measured
+    int x = 0;
+    int y = 0;
+    int width = 0;  // visible with a width and a height above 0
+    int height = 0;
+    std::string reason;
+    std::string location;
+    std::string signerName;
+    std::string date;         // "D:20240115120000+01'00'"
+    size_t reservedSize = 0;  // bytes for the signature value
+    bool adobeLayers = false;
+    bool background = false;  // draws the image, which must open
+    std::string backgroundPath;
+    std::span<const FormfieldInfo_tag> lines;  // the text of the appearance
+    bool lock = false;                         // forbids later changes
+    bool ignoreTransparency = false;
+    std::optional<std::string> contact;
+};
+
+// Signs one document in two steps: reserves room in an update of the file, and writes the output when the
+// caller has signed the bytes around that room.
+class CPdfSign {
+public:
+    // 0, or -1007 path longer than 256 characters, codes of CPdf::Open, -1082 locked by an older signature,
+    // codes of the reservation, -1001. The input is never changed.
+    int SignPDFFile(const std::string& path, const CPdfSignature& signature);
+
+    // What the signature covers: the output without the signature value. Empty until reserved.
+    std::string_view GetPreparedBytes() const { return m_prepared; }
+    // Where the value goes, from its "<" to its ">".
+    size_t GetContentsPosition() const { return m_contentsPosition; }
+
+    // 0, or -1023 when the value is longer than the reserved size or the file can't be written; then there is
+    // no new output.
+    int SaveSignature(const std::string& outputPath, std::span<const uint8_t> value) const;
+    // The value as hexadecimal text of the full reserved width; empty when it is too long.
+    static std::string buildSignContent(std::span<const uint8_t> value, size_t reservedSize);
+
+private:
+    // Adds the update to the document's output stream and takes the prepared bytes from there.
+    int DummySign(CPdf& document, const CPdfSignature& signature);
+
+    std::string m_prepared;
+    size_t m_contentsPosition = 0;
+    size_t m_reservedSize = 0;
+};
