@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "platform/Bytes.h"
+
+namespace CordelCrypto {
+
+/// Answers questions about certificates. The static members take DER bytes and give an empty text, or 0, for
+/// what a certificate lacks.
+class CCertInfo {
+public:
+    // --- CertInfoFields.cpp: fields of a certificate. Names are rendered as "countryName=DE, commonName=…",
+    // numbers in hexadecimal, times are seconds since 1970. Extensions count from 0.
+
+    static std::string getVersion(platform::ByteView certificate);  // "2" for version 3
+    static std::string getSerialNum(platform::ByteView certificate);
+    static std::string getSubject(platform::ByteView certificate);
+    static std::string getIssuer(platform::ByteView certificate);
+    static int64_t getNotBefore(platform::ByteView certificate);
+    static int64_t getNotAfter(platform::ByteView certificate);
+    static std::string getSignaturOID(platform::ByteView certificate);  // from the signed part
+    static std::string getCertSigOID(platform::ByteView certificate);   // from the outer part
+    static std::string getCertSigValue(platform::ByteView certificate);
+    static std::string getPkOID(platform::ByteView certificate);
+    static int getPkLen(platform::ByteView certificate);          // bits
+    static std::string getPkExp(platform::ByteView certificate);  // exponent, or OID of the curve
+    static std::string getPkMod(platform::ByteView certificate);  // modulus, or public point
+    static int getKeyUsage(platform::ByteView certificate);  // 0x80 digitalSignature, 0x40 nonRepudiation …
+    // Of the signed part. 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512.
+    static std::string getFingerprint(platform::ByteView certificate, int hashAlgorithm);
+    static int getExtensionNum(platform::ByteView certificate);
+    static std::string getExtensionOID(platform::ByteView certificate, int n);
+    static std::string getExtensionValue(platform::ByteView certificate, int n);
+    static std::string getAltSubjectName(platform::ByteView certificate);
+    static std::string GetCertAuthorityKeyIndentifier(platform::ByteView certificate);
+    static std::string GetCertSubjectKeyIndentifier(platform::ByteView certificate);
+
+    // Of a signer or recipient entry: the DER of IssuerAndSerialNumber.
+    static std::string S_getIssuerName(platform::ByteView entry);
+    static std::string S_getSerial(platform::ByteView entry);
+
+    // The same for attribute certificates.
+    static std::string A_getSubject(platform::ByteView certificate);
+    static std::string A_getSubjectSerial(platform::ByteView certificate);
+    static std::string A_getIssuer(platform::ByteView certificate);
+    static std::string A_getSerial(platform::ByteView certificate);
+    static std::string A_getSignatureOID(platform::ByteView certificate);
+    static int64_t A_getNotBefore(platform::ByteView certificate);
+    static int64_t A_getNotAfter(platform::ByteView certificate);
+    static int A_getAttributeNum(platform::ByteView certificate);
+    static std::string A_getAttributeOID(platform::ByteView certificate, int n);
+    static std::string A_getAttributeValue(platform::ByteView certificate, int n);
+    static int A_getExtensionNum(platform::ByteView certificate);
+    static std::string A_getExtensionOID(platform::ByteView certificate, int n);
+    static std::string A_getExtensionValue(platform::ByteView certificate, int n);
+};
+
+}

@@ -1,0 +1,340 @@
+#include <chrono>
+
+#include "crypto/CertInfo.h"
+#include "crypto/DecoderText.h"
+#include "crypto/Extension.h"
+#include "crypto/Restriction.h"
+#include "der/MessageDigest.h"
+#include "der/PublicKey.h"
+
+namespace CordelCrypto {
+
+namespace {
+
+using Cursor = CASN1::Cursor;
+using platform::ByteView;
+
+// What an unreadable time gives: the year 1601, far before any certificate.
+constexpr int64_t noTime = -11644473600;
+
+int64_t seconds(const Cursor& time) {
+    if (time.tag() != CASN1::UtcTime && time.tag() != CASN1::GeneralizedTime) return noTime;
+    auto text = CASN1::getDateTimeText(time);
+    if (text.size() != 14) return noTime;
+    auto number = [&](size_t from, size_t count) { return std::stoi(text.substr(from, count)); };
+    using namespace std::chrono;
+    auto date = year(number(0, 4)) / number(4, 2) / number(6, 2);
+    if (!date.ok()) return noTime;
+    return sys_seconds(sys_days(date)).time_since_epoch().count() + number(8, 2) * 3600 + number(10, 2) * 60 +
+           number(12, 2);
+}
+
+Cursor nth(Cursor list, int n) {
+    if (n < 0) return {};
+    for (; n > 0 && list.tag() == CASN1::Sequence; --n) list.next();
+    return list.tag() == CASN1::Sequence ? within(list) : Cursor();
+}
+
+// The list of extensions: X.509 certificates have a tag around it.
+Cursor extensions(ByteView certificate) {
+    return child(CASN1::getCertField(certificate, CASN1::ExtensionsField), 0xA3);
+}
+Cursor attrExtensions(ByteView certificate) {
+    return CASN1::getAttrCertField(certificate, CASN1::ExtensionsField);
+}
+Cursor attributes(ByteView certificate) {
+    return CASN1::getAttrCertField(certificate, CASN1::AttributesField);
+}
+
+// An extension or attribute: its identifier, and the cursor that goes on from there.
+Cursor entry(const Cursor& list, int n) {
+    return child(nth(child(list, CASN1::Sequence), n), CASN1::Sequence);
+}
+std::string entryOid(const Cursor& list, int n) {
+    auto oid = entry(list, n);
+    return oid.tag() == CASN1::ObjectIdentifier ? CASN1::oidToText(oid) : "";
+}
+
+struct Decoder {
+    int kind;
+    std::string (*decode)(Cursor);
+};
+
+std::string statementsWithNames(Cursor value) {
+    return CExtension::getQCStatements(value, true);
+}
+std::string statements(Cursor value) {
+    return CExtension::getQCStatements(value, false);
+}
+
+// By the numbers of CASN1::getExtensionType.
+constexpr Decoder certificateDecoders[] = {
+    {1, CExtension::getAuthorityKeyIdent},
+    {2, CExtension::getSubjectKeyIdent},
+    {3, CExtension::getKeyUsage},
+    {4, CExtension::getCRLDistrbutionPoints},
+    {5, CExtension::getAuthorityInfoAccess},
+    {6, CExtension::getCertPolicies},
+    {7, statementsWithNames},
+    {10, CExtension::getRestriction},
+    {12, CExtension::getSubjectAltName},
+    {13, CExtension::getIssuerAltName},
+    {17, CExtension::getCertBaseURL},
+    {18, CExtension::getCAPolicyURL},
+    {19, CExtension::getExtendedKeyUsage},
+    {20, CExtension::getIdIsismmtAtAsmission},
+    {21, CExtension::getIdIsismmtAtIccsn},
+};
+constexpr Decoder attrCertificateDecoders[] = {
+    {1, CExtension::getAuthorityKeyIdent},
+    {4, CExtension::getCRLDistrbutionPoints},
+    {5, CExtension::getAuthorityInfoAccess},
+    {6, CExtension::getCertPolicies},
+    {7, statements},
+};
+// By the numbers of CASN1::getAttributeType.
+constexpr Decoder attributeDecoders[] = {
+    {2, CRestriction::getRestrictionMonetary},   {3, CRestriction::getRestrictionProkura},
+    {4, CRestriction::getRestrictionAdmission},  {5, CRestriction::getRestrictionMajority},
+    {7, CRestriction::getRestrictionAdditional}, {8, CRestriction::getRestriction},
+    {9, CRestriction::getRestrictionIdentity},
+};
+
+std::string decode(std::span<const Decoder> decoders, int kind, Cursor identifier) {
+    for (const auto& row : decoders)
+        if (row.kind == kind) return identifier.next() ? row.decode(identifier) : "";
+    return {};
+}
+
+std::string algorithmOid(const Cursor& algorithm) {
+    auto oid = child(algorithm, CASN1::Sequence);
+    return oid ? CASN1::oidToText(oid) : "";
+}
+
+// The parts of a public key that are shown: an RSA key has two numbers, an EC key its curve and its point.
+struct KeyParts {
+    enum { rsa, ec, other } type = other;
+    Cursor modulus, exponent, curve, point;
+};
+KeyParts keyParts(ByteView certificate) {
+    KeyParts parts;
+    auto algorithm = child(CASN1::getCertField(certificate, CASN1::PublicKeyField), CASN1::Sequence);
+    auto key = algorithm;
+    key.next();
+    auto oid = algorithmOid(algorithm);
+    if (oid == "1.2.840.113549.1.1.1") {
+        parts.type = KeyParts::rsa;
+        parts.modulus = child(child(key, CASN1::BitString), CASN1::Sequence);
+        parts.exponent = parts.modulus;
+        parts.exponent.next();
+    } else if (oid == "1.2.840.10045.2.1") {
+        parts.type = KeyParts::ec;
+        parts.curve = child(algorithm, CASN1::Sequence);
+        parts.curve.next();
+        parts.point = key;
+    }
+    return parts;
+}
+
+std::string shortHex(const Cursor& integer) {
+    char text[9];
+    std::snprintf(text, sizeof text, "%X", static_cast<unsigned>(CASN1::getIntValue(integer)));
+    return text;
+}
+
+std::string extensionByOid(ByteView certificate, std::string_view oid) {
+    for (int n = 0, count = CCertInfo::getExtensionNum(certificate); n < count; ++n)
+        if (CCertInfo::getExtensionOID(certificate, n) == oid)
+            return CCertInfo::getExtensionValue(certificate, n);
+    return {};
+}
+
+}
+
+std::string CCertInfo::getVersion(ByteView certificate) {
+    auto version = child(CASN1::getCertField(certificate, CASN1::VersionField), 0xA0);
+    return std::to_string(version ? CASN1::getIntValue(version) : 0);
+}
+
+std::string CCertInfo::getSerialNum(ByteView certificate) {
+    return CASN1::contentToHex(CASN1::getCertField(certificate, CASN1::SerialNumberField));
+}
+
+std::string CCertInfo::getSubject(ByteView certificate) {
+    return CASN1::getNameText(CASN1::getCertField(certificate, CASN1::SubjectField));
+}
+
+std::string CCertInfo::getIssuer(ByteView certificate) {
+    return CASN1::getNameText(CASN1::getCertField(certificate, CASN1::IssuerField));
+}
+
+int64_t CCertInfo::getNotBefore(ByteView certificate) {
+    if (certificate.empty()) return 0;
+    return seconds(child(CASN1::getCertField(certificate, CASN1::ValidityField), CASN1::Sequence));
+}
+
+int64_t CCertInfo::getNotAfter(ByteView certificate) {
+    if (certificate.empty()) return 0;
+    auto time = child(CASN1::getCertField(certificate, CASN1::ValidityField), CASN1::Sequence);
+    time.next();
+    return seconds(time);
+}
+
+std::string CCertInfo::getSignaturOID(ByteView certificate) {
+    return algorithmOid(CASN1::getCertField(certificate, CASN1::SignatureAlgorithmField));
+}
+
+std::string CCertInfo::getCertSigOID(ByteView certificate) {
+    auto c = child(Cursor(certificate), CASN1::Sequence);
+    c.next();
+    return algorithmOid(c);
+}
+
+std::string CCertInfo::getCertSigValue(ByteView certificate) {
+    auto c = child(Cursor(certificate), CASN1::Sequence);
+    c.next();
+    c.next();
+    return c.tag() == CASN1::BitString ? CASN1::bitStringToHex(c) : "";
+}
+
+std::string CCertInfo::getPkOID(ByteView certificate) {
+    if (certificate.empty()) return {};
+    return CAsn1_PublicKey(CASN1::getCertField(certificate, CASN1::PublicKeyField).element())
+        .getAlgorithmOID();
+}
+
+int CCertInfo::getPkLen(ByteView certificate) {
+    auto key = CASN1::getCertField(certificate, CASN1::PublicKeyField);
+    return key ? CAsn1_PublicKey(key.element()).getKeySize() : 0;
+}
+
+std::string CCertInfo::getPkExp(ByteView certificate) {
+    auto key = keyParts(certificate);
+    if (key.type == KeyParts::ec)
+        return key.curve.tag() == CASN1::ObjectIdentifier ? CASN1::oidToText(key.curve) : "";
+    if (key.exponent.tag() != CASN1::Integer) return {};
+    char text[9];
+    std::snprintf(text, sizeof text, "%x", static_cast<unsigned>(CASN1::getIntValue(key.exponent)));
+    return text;
+}
+
+std::string CCertInfo::getPkMod(ByteView certificate) {
+    auto key = keyParts(certificate);
+    if (key.type == KeyParts::ec) return CASN1::bitStringToHex(key.point);
+    auto octets = key.modulus.content();
+    if (!octets.empty() && octets[0] == 0) octets = octets.subspan(1);
+    return CASN1::toHex(octets);
+}
+
+int CCertInfo::getKeyUsage(ByteView certificate) {
+    auto bits = extensionByOid(certificate, "2.5.29.15");
+    return static_cast<int>(std::strtoul(bits.c_str(), nullptr, 16));
+}
+
+std::string CCertInfo::getFingerprint(ByteView certificate, int hashAlgorithm) {
+    auto tbs = CASN1::getTbsCertificate(certificate);
+    return tbs.empty() ? "" : hexDigest(hashAlgorithm, tbs);
+}
+
+int CCertInfo::getExtensionNum(ByteView certificate) {
+    return CASN1::countSequences(extensions(certificate));
+}
+
+std::string CCertInfo::getExtensionOID(ByteView certificate, int n) {
+    return entryOid(extensions(certificate), n);
+}
+
+std::string CCertInfo::getExtensionValue(ByteView certificate, int n) {
+    auto list = extensions(certificate);
+    return decode(certificateDecoders, CASN1::getExtensionType(entryOid(list, n)), entry(list, n));
+}
+
+std::string CCertInfo::getAltSubjectName(ByteView certificate) {
+    return extensionByOid(certificate, "2.5.29.17");
+}
+
+std::string CCertInfo::GetCertAuthorityKeyIndentifier(ByteView certificate) {
+    return extensionByOid(certificate, "2.5.29.35");
+}
+
+std::string CCertInfo::GetCertSubjectKeyIndentifier(ByteView certificate) {
+    return extensionByOid(certificate, "2.5.29.14");
+}
+
+std::string CCertInfo::S_getIssuerName(ByteView entry) {
+    return CASN1::getNameText(child(Cursor(entry), CASN1::Sequence));
+}
+
+std::string CCertInfo::S_getSerial(ByteView entry) {
+    auto c = child(Cursor(entry), CASN1::Sequence);
+    c.next();
+    return c.tag() == CASN1::Integer ? CASN1::contentToHex(c) : "";
+}
+
+// The holder is named directly or by the issuer of his certificate, each in a GeneralNames of its own.
+std::string CCertInfo::A_getSubject(ByteView certificate) {
+    auto c = CASN1::getAttrCertField(certificate, CASN1::SubjectField);
+    for (int tag : {0xA0, int(CASN1::Sequence), int(CASN1::Sequence), 0xA4})
+        if (c.tag() == tag) c = child(c, tag);
+    return CASN1::getNameText(c);
+}
+
+std::string CCertInfo::A_getSubjectSerial(ByteView certificate) {
+    auto serial = CASN1::getAttrCertField(certificate, CASN1::HolderSerialField);
+    return serial ? shortHex(serial) : "";
+}
+
+std::string CCertInfo::A_getIssuer(ByteView certificate) {
+    auto c = CASN1::getAttrCertField(certificate, CASN1::IssuerField);
+    if (c.tag() == CASN1::Sequence) c = child(c, CASN1::Sequence);
+    return c.tag() == 0xA4 ? CASN1::getNameText(child(c, 0xA4)) : "";
+}
+
+std::string CCertInfo::A_getSerial(ByteView certificate) {
+    auto serial = CASN1::getAttrCertField(certificate, CASN1::SerialNumberField);
+    return serial ? shortHex(serial) : "";
+}
+
+std::string CCertInfo::A_getSignatureOID(ByteView certificate) {
+    return algorithmOid(CASN1::getAttrCertField(certificate, CASN1::SignatureAlgorithmField));
+}
+
+int64_t CCertInfo::A_getNotBefore(ByteView certificate) {
+    if (certificate.empty()) return 0;
+    return seconds(child(CASN1::getAttrCertField(certificate, CASN1::ValidityField), CASN1::Sequence));
+}
+
+int64_t CCertInfo::A_getNotAfter(ByteView certificate) {
+    if (certificate.empty()) return 0;
+    auto time = child(CASN1::getAttrCertField(certificate, CASN1::ValidityField), CASN1::Sequence);
+    time.next();
+    return seconds(time);
+}
+
+int CCertInfo::A_getAttributeNum(ByteView certificate) {
+    return CASN1::countSequences(attributes(certificate));
+}
+
+std::string CCertInfo::A_getAttributeOID(ByteView certificate, int n) {
+    return entryOid(attributes(certificate), n);
+}
+
+std::string CCertInfo::A_getAttributeValue(ByteView certificate, int n) {
+    auto list = attributes(certificate);
+    return decode(attributeDecoders, CASN1::getAttributeType(entryOid(list, n)), entry(list, n));
+}
+
+int CCertInfo::A_getExtensionNum(ByteView certificate) {
+    return CASN1::countSequences(attrExtensions(certificate));
+}
+
+std::string CCertInfo::A_getExtensionOID(ByteView certificate, int n) {
+    return entryOid(attrExtensions(certificate), n);
+}
+
+std::string CCertInfo::A_getExtensionValue(ByteView certificate, int n) {
+    auto list = attrExtensions(certificate);
+    return decode(attrCertificateDecoders, CASN1::getExtensionType(entryOid(list, n)), entry(list, n));
+}
+
+}
