@@ -1,10 +1,14 @@
+#pragma once
 // Certificate stores, the private keys in them, public-key operations on certificates, and names as text.
 // Certificates are DER, names are the DER of an X.501 Name, texts are UTF-8. Everything here is thread-safe.
-#pragma once
 
+#include <chrono>
 #include <cstddef>
+#include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
+#include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -50,22 +54,43 @@ public:
     enum class Place { user, machine };
 
     // Null for a name that is no store, or a folder that cannot be read. A missing folder is an empty store.
+    // Opening is what looks for changes: open anew for each piece of work rather than keep the store.
     static std::shared_ptr<CertStore> open(std::string_view name, Place = Place::user);
 
-    virtual ~CertStore() = default;
-    virtual size_t size() const = 0;
-    virtual std::optional<Bytes> cert(size_t position) const = 0;
+    size_t size() const;
+    std::optional<Bytes> cert(size_t position) const;
     // The key that belongs to the certificate. An encrypted one is unlocked once, asking for its PIN through
     // platform::askSecret, and then kept until forgetKey. Null: no key, wrong PIN or no answer.
-    virtual std::shared_ptr<PrivateKey> key(size_t position) const = 0;
-    virtual void forgetKey(size_t position) const = 0;
+    std::shared_ptr<PrivateKey> key(size_t position) const;
+    void forgetKey(size_t position) const;
     // The first entry from `from` on whose subject is this name.
-    virtual std::optional<size_t> findSubject(ByteView name, size_t from = 0) const = 0;
+    std::optional<size_t> findSubject(ByteView name, size_t from = 0) const;
     // The next candidate from `from` on whose subject is the certificate's issuer; signatures and key
     // identifiers are for the caller to compare. A self-signed certificate has no other issuer.
-    virtual Issuer issuerOf(ByteView cert, size_t from = 0) const = 0;
-    // The revocation lists in the store that this issuer (a Name) has signed with its name.
-    virtual std::vector<Bytes> crls(ByteView issuerName) const = 0;
+    Issuer issuerOf(ByteView cert, size_t from = 0) const;
+    // The revocation lists in the store that were issued under this name.
+    std::vector<Bytes> crls(ByteView issuerName) const;
+
+    CertStore(std::filesystem::path folder, bool withSystemRoots);
+    ~CertStore();
+
+private:
+    struct Entry;
+    struct File;
+
+    bool refresh();
+    void readFile(const std::filesystem::path&, File&);
+    void put(File&, std::shared_ptr<Entry>);
+    void addSystemRoots();
+    std::shared_ptr<Entry> entry(size_t position) const;
+
+    const std::filesystem::path folder_;
+    mutable std::shared_mutex mutex_;
+    std::vector<std::shared_ptr<Entry>> entries_;     // null: a hole
+    std::multimap<unsigned long, size_t> bySubject_;  // hash of the subject
+    std::map<std::filesystem::path, File> files_;
+    int64_t folderTime_ = -1;  // of the last reading; -1: read again
+    std::chrono::steady_clock::time_point filesChecked_;
 };
 
 // The parts of a certificate that most callers want, from one decode.

@@ -1,5 +1,5 @@
-// The state of a certificate's chain, built from the stores "CA" and "ROOT".
 #pragma once
+// The state of a certificate's chain, built from the stores "CA" and "ROOT".
 
 #include <optional>
 #include <vector>

@@ -1,5 +1,5 @@
-// Reads CMS (PKCS#7) messages, DER or BER, and makes and opens envelopes.
 #pragma once
+// Reads CMS (PKCS#7) messages, DER or BER, and makes and opens envelopes.
 
 #include <memory>
 #include <optional>

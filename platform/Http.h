@@ -1,5 +1,5 @@
-// One function for everything that is fetched or asked over HTTP: CRLs, OCSP, time stamps.
 #pragma once
+// One function for everything that is fetched or asked over HTTP: CRLs, OCSP, time stamps.
 
 #include <chrono>
 #include <cstddef>

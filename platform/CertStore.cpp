@@ -1,0 +1,278 @@
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+#include <strings.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+
+#include "platform/Files.h"
+#include "platform/Log.h"
+#include "platform/PrivateKey.h"
+
+namespace platform {
+
+namespace {
+
+const Logger logger("platform.CertStore");
+
+using namespace std::chrono_literals;
+
+std::filesystem::path storeRoot() {
+    const char* given = getenv("QUILLMARK_STORE");
+    return given && *given ? std::filesystem::path(given) : dataHome() / "quillmark" / "certificates";
+}
+
+unsigned long hashOf(const X509_NAME* name) {
+    return X509_NAME_hash_ex(name, nullptr, nullptr, nullptr);
+}
+
+// What one file holds: PEM blocks of certificates, keys and revocation lists, or a bare DER certificate or
+// list.
+struct Contents {
+    std::vector<Bytes> certs, crls;
+    bool key = false;
+};
+
+Contents contentsOf(ByteView data) {
+    Contents contents;
+    if (!data.empty() && data[0] == 0x30) {
+        bool crl = ssl::decode<X509_CRL, X509_CRL_free, d2i_X509_CRL>(data) != nullptr;
+        (crl ? contents.crls : contents.certs).emplace_back(data.begin(), data.end());
+        return contents;
+    }
+    ssl::Io io(BIO_new_mem_buf(data.data(), static_cast<int>(data.size())));
+    char *name = nullptr, *header = nullptr;
+    unsigned char* der = nullptr;
+    long size = 0;
+    while (PEM_read_bio(io.get(), &name, &header, &der, &size) == 1) {
+        std::string_view kind(name);
+        if (kind == PEM_STRING_X509 || kind == PEM_STRING_X509_OLD)
+            contents.certs.emplace_back(der, der + size);
+        if (kind == PEM_STRING_X509_CRL) contents.crls.emplace_back(der, der + size);
+        if (kind.ends_with("PRIVATE KEY")) contents.key = true;
+        OPENSSL_cleanse(der, static_cast<size_t>(size));
+        OPENSSL_free(name);
+        OPENSSL_free(header);
+        OPENSSL_free(der);
+    }
+    return contents;
+}
+
+}
+
+struct CertStore::Entry {
+    explicit Entry(std::shared_ptr<X509> holder, Path key = {})
+        : cert(std::move(holder)), der(ssl::encode<i2d_X509>(cert.get())), keyFile(std::move(key)) {}
+
+    const std::shared_ptr<X509> cert;
+    const Bytes der;
+    const Path keyFile;  // empty: no key
+
+    std::mutex mutex;  // held while the PIN is asked for, so that nobody asks twice
+    std::shared_ptr<PrivateKey> key;
+};
+
+struct CertStore::File {
+    int64_t modified = -1;
+    uint64_t size = 0;
+    std::optional<size_t> position;  // stays, even while the file is away
+    std::vector<Bytes> crls;
+};
+
+std::shared_ptr<CertStore> CertStore::open(std::string_view name, Place place) {
+    static constexpr std::array names = {"MY", "CA", "ROOT", "ADDRESSBOOK"};
+    auto known = std::ranges::find_if(names, [&](const char* candidate) {
+        return name.size() == strlen(candidate) && strncasecmp(name.data(), candidate, name.size()) == 0;
+    });
+    if (known == names.end()) return nullptr;
+    std::string_view store = *known;
+    bool machine = place == Place::machine;
+    if (machine && store != "ROOT" && store != "CA") return nullptr;
+
+    static std::mutex mutex;
+    static std::map<std::pair<std::filesystem::path, std::string_view>, std::shared_ptr<CertStore>> stores;
+    std::filesystem::path folder = machine ? std::filesystem::path() : storeRoot() / store;
+    std::shared_ptr<CertStore> result;
+    {
+        std::lock_guard lock(mutex);
+        std::shared_ptr<CertStore>& slot = stores[{folder, store}];
+        if (!slot) slot = std::make_shared<CertStore>(folder, store == "ROOT");
+        result = slot;
+    }
+    return result->refresh() ? result : nullptr;
+}
+
+CertStore::CertStore(std::filesystem::path folder, bool withSystemRoots) : folder_(std::move(folder)) {
+    refresh();
+    if (withSystemRoots) addSystemRoots();
+}
+
+CertStore::~CertStore() = default;
+
+// Looks at the folder at every opening, at the single files (which may be rewritten in place) once a second.
+bool CertStore::refresh() {
+    if (folder_.empty()) return true;
+    std::optional<FileFacts> facts = fileFacts(folder_);
+    int64_t folderTime = facts ? facts->modifiedNanoseconds : 0;
+    auto now = std::chrono::steady_clock::now();
+    {
+        std::shared_lock lock(mutex_);
+        if (folderTime == folderTime_ && now - filesChecked_ < 1s) return true;
+    }
+    std::unique_lock lock(mutex_);
+    std::error_code error;
+    std::filesystem::directory_iterator probe(folder_, error);
+    if (error && error != std::errc::no_such_file_or_directory) {
+        logger.warn("cannot read certificate store ", folder_.string(), ": ", error.message());
+        return false;
+    }
+    std::vector<Path> present = error ? std::vector<Path>() : listFolder(folder_, Listing::files);
+    for (auto& [path, file] : files_) {
+        if (file.modified == -1 || std::ranges::binary_search(present, path)) continue;
+        file.modified = -1;
+        file.crls.clear();
+        put(file, nullptr);
+    }
+    for (const Path& path : present) {
+        std::optional<FileFacts> now = fileFacts(path);
+        File& file = files_[path];
+        if (!now || (now->modifiedNanoseconds == file.modified && now->size == file.size)) continue;
+        file.modified = now->modifiedNanoseconds;
+        file.size = now->size;
+        readFile(path, file);
+    }
+    // A folder's time is coarse: a change right after this reading could leave it as it is.
+    bool settled = time(nullptr) > folderTime / 1'000'000'000 + 1;
+    folderTime_ = settled ? folderTime : -1;
+    filesChecked_ = now;
+    return true;
+}
+
+void CertStore::readFile(const std::filesystem::path& path, File& file) {
+    std::optional<Bytes> data = platform::readFile(path);
+    Contents contents = data ? contentsOf(*data) : Contents();
+    file.crls = std::move(contents.crls);
+    std::vector<std::shared_ptr<X509>> certs;
+    for (const Bytes& der : contents.certs) {
+        if (auto cert = ssl::cert(der)) certs.push_back(std::move(cert));
+    }
+    // A key's file may bring the chain along; the entry is the certificate that has issued none of the
+    // others.
+    auto leaf = std::ranges::find_if(certs, [&](const auto& cert) {
+        return std::ranges::none_of(certs, [&](const auto& other) {
+            return other != cert &&
+                   X509_NAME_cmp(X509_get_issuer_name(other.get()), X509_get_subject_name(cert.get())) == 0;
+        });
+    });
+    std::shared_ptr<Entry> found;
+    if (leaf != certs.end()) found = std::make_shared<Entry>(*leaf, contents.key ? path : Path());
+    if (!found && file.crls.empty()) logger.warn("no certificate can be read from ", path.string());
+    if (data) OPENSSL_cleanse(data->data(), data->size());
+    put(file, found);
+}
+
+void CertStore::put(File& file, std::shared_ptr<Entry> entry) {
+    if (!file.position) {
+        if (!entry) return;
+        file.position = entries_.size();
+        entries_.emplace_back();
+    }
+    std::shared_ptr<Entry>& slot = entries_[*file.position];
+    if (slot) {
+        auto [from, to] = bySubject_.equal_range(hashOf(X509_get_subject_name(slot->cert.get())));
+        bySubject_.erase(
+            std::find_if(from, to, [&](const auto& item) { return item.second == *file.position; }));
+    }
+    slot = std::move(entry);
+    if (slot) bySubject_.emplace(hashOf(X509_get_subject_name(slot->cert.get())), *file.position);
+}
+
+void CertStore::addSystemRoots() {
+    const char* given = getenv("SSL_CERT_FILE");
+    std::optional<Bytes> data = platform::readFile(given ? given : "/etc/ssl/certs/ca-certificates.crt");
+    if (!data) return;
+    std::unique_lock lock(mutex_);
+    for (const Bytes& der : contentsOf(*data).certs) {
+        File nowhere;
+        if (auto cert = ssl::cert(der)) put(nowhere, std::make_shared<Entry>(std::move(cert)));
+    }
+}
+
+std::shared_ptr<CertStore::Entry> CertStore::entry(size_t position) const {
+    std::shared_lock lock(mutex_);
+    return position < entries_.size() ? entries_[position] : nullptr;
+}
+
+size_t CertStore::size() const {
+    std::shared_lock lock(mutex_);
+    return entries_.size();
+}
+
+std::optional<Bytes> CertStore::cert(size_t position) const {
+    std::shared_ptr<Entry> found = entry(position);
+    return found ? std::optional(found->der) : std::nullopt;
+}
+
+std::shared_ptr<PrivateKey> CertStore::key(size_t position) const {
+    std::shared_ptr<Entry> found = entry(position);
+    if (!found || found->keyFile.empty()) return nullptr;
+    std::lock_guard lock(found->mutex);
+    if (!found->key) {
+        std::optional<Bytes> data = platform::readFile(found->keyFile);
+        if (!data) return nullptr;
+        found->key = unlockKey(*data, found->cert.get(), displayName(found->der));
+        OPENSSL_cleanse(data->data(), data->size());
+        if (!found->key) logger.warn("the private key in ", found->keyFile.string(), " cannot be used");
+    }
+    return found->key;
+}
+
+void CertStore::forgetKey(size_t position) const {
+    if (std::shared_ptr<Entry> found = entry(position)) {
+        std::lock_guard lock(found->mutex);
+        found->key.reset();
+    }
+}
+
+std::optional<size_t> CertStore::findSubject(ByteView der, size_t from) const {
+    ssl::Name name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
+    if (!name) return {};
+    std::optional<size_t> first;
+    std::shared_lock lock(mutex_);
+    auto [at, end] = bySubject_.equal_range(hashOf(name.get()));
+    for (; at != end; ++at) {
+        size_t position = at->second;
+        if (position < from || (first && position > *first)) continue;
+        if (X509_NAME_cmp(X509_get_subject_name(entries_[position]->cert.get()), name.get()) == 0)
+            first = position;
+    }
+    return first;
+}
+
+Issuer CertStore::issuerOf(ByteView der, size_t from) const {
+    std::shared_ptr<X509> cert = ssl::cert(der);
+    if (!cert) return {};
+    if (X509_get_extension_flags(cert.get()) & EXFLAG_SS) return {Issuer::selfSigned, 0};
+    std::optional<size_t> position =
+        findSubject(ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(cert.get())), from);
+    return position ? Issuer{Issuer::found, *position} : Issuer{};
+}
+
+std::vector<Bytes> CertStore::crls(ByteView issuerName) const {
+    ssl::Name name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(issuerName);
+    std::vector<Bytes> result;
+    std::shared_lock lock(mutex_);
+    for (const auto& [path, file] : files_) {
+        for (const Bytes& der : file.crls) {
+            ssl::Crl crl = ssl::decode<X509_CRL, X509_CRL_free, d2i_X509_CRL>(der);
+            if (crl && name && X509_NAME_cmp(X509_CRL_get_issuer(crl.get()), name.get()) == 0)
+                result.push_back(der);
+        }
+    }
+    return result;
+}
+
+}

@@ -1,0 +1,16 @@
+#pragma once
+// Keys that lie in PEM files. For the files of this folder only.
+
+#include <string>
+
+#include "platform/Ssl.h"
+
+namespace platform {
+
+// The first private key of a PEM text if it belongs to the certificate; asks for a PIN if it is encrypted.
+std::shared_ptr<PrivateKey> unlockKey(ByteView pem, const X509* cert, std::string label);
+
+// OpenSSL's view of such a key, which lives as long as the key itself.
+std::shared_ptr<EVP_PKEY> rawKey(const std::shared_ptr<PrivateKey>&);
+
+}

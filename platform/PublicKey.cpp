@@ -1,0 +1,203 @@
+// What is done with a certificate alone: digests, signature checks, its parts.
+#include <openssl/ec.h>
+#include <openssl/objects.h>
+#include <openssl/rsa.h>
+#include <openssl/x509v3.h>
+
+#include <array>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+#include "platform/Ssl.h"
+
+namespace platform {
+
+namespace {
+
+struct Hash {
+    const char* oid;
+    const char* name;
+    size_t size;
+};
+constexpr std::array<Hash, 6> hashes = {{
+    // in the order of HashAlg
+    {"1.3.14.3.2.26", "SHA1", 20},
+    {"2.16.840.1.101.3.4.2.1", "SHA256", 32},
+    {"2.16.840.1.101.3.4.2.2", "SHA384", 48},
+    {"2.16.840.1.101.3.4.2.3", "SHA512", 64},
+    {"1.3.36.3.2.1", "RIPEMD160", 20},
+    {"1.2.840.113549.2.5", "MD5", 16},
+}};
+
+FileTime fileTime(const ASN1_TIME* time) {
+    std::tm fields{};
+    return ASN1_TIME_to_tm(time, &fields) ? toFileTime(timegm(&fields)) : FileTime{};
+}
+
+std::string oidText(const ASN1_OBJECT* object) {
+    char text[128];
+    int length = OBJ_obj2txt(text, sizeof text, object, 1);
+    return length > 0 && length < int{sizeof text} ? text : "";
+}
+
+Bytes content(const ASN1_STRING* text) {
+    return {text->data, text->data + text->length};
+}
+
+}
+
+size_t digestSize(HashAlg alg) {
+    return hashes[static_cast<size_t>(alg)].size;
+}
+
+std::optional<HashAlg> hashAlgByOid(std::string_view oid) {
+    for (size_t i = 0; i < hashes.size(); i++) {
+        if (oid == hashes[i].oid) return static_cast<HashAlg>(i);
+    }
+    return {};
+}
+
+Bytes digest(HashAlg alg, ByteView data) {
+    Bytes result(digestSize(alg));
+    EVP_Digest(data.data(), data.size(), result.data(), nullptr, ssl::method(alg), nullptr);
+    return result;
+}
+
+namespace ssl {
+
+const EVP_MD* method(HashAlg alg) {
+    // Fetched once: looking one up costs more than hashing a short text.
+    static const auto methods = [] {
+        std::array<const EVP_MD*, hashes.size()> all;
+        for (size_t i = 0; i < all.size(); i++) all[i] = EVP_MD_fetch(nullptr, hashes[i].name, nullptr);
+        return all;
+    }();
+    return methods[static_cast<size_t>(alg)];
+}
+
+std::shared_ptr<X509> cert(ByteView der) {
+    static std::mutex mutex;
+    static std::unordered_map<std::string, std::shared_ptr<X509>> known;
+    std::string key(textOf(der));
+    std::lock_guard lock(mutex);
+    if (auto found = known.find(key); found != known.end()) return found->second;
+    std::shared_ptr<X509> fresh = decode<X509, X509_free, d2i_X509>(der);
+    if (!fresh) return nullptr;
+    X509_check_purpose(fresh.get(), -1, 0);  // decodes the extensions now, while no one else looks
+    if (known.size() >= 500) known.clear();
+    return known[std::move(key)] = fresh;
+}
+
+KeyType keyType(const EVP_PKEY* key) {
+    if (!key) return KeyType::other;
+    if (EVP_PKEY_is_a(key, "RSA") || EVP_PKEY_is_a(key, "RSA-PSS")) return KeyType::rsa;
+    return EVP_PKEY_is_a(key, "EC") ? KeyType::ec : KeyType::other;
+}
+
+size_t signatureSize(const EVP_PKEY* key) {
+    if (!key) return 0;
+    if (keyType(key) == KeyType::ec) return (static_cast<size_t>(EVP_PKEY_get_bits(key)) + 7) / 8 * 2;
+    return static_cast<size_t>(EVP_PKEY_get_size(key));
+}
+
+using EcdsaValue = Owned<ECDSA_SIG, ECDSA_SIG_free>;
+
+std::optional<Bytes> plainEcdsa(ByteView der, size_t half) {
+    EcdsaValue value = decode<ECDSA_SIG, ECDSA_SIG_free, d2i_ECDSA_SIG>(der);
+    Bytes plain(2 * half);
+    int size = static_cast<int>(half);
+    if (!value || BN_bn2binpad(ECDSA_SIG_get0_r(value.get()), plain.data(), size) < 0 ||
+        BN_bn2binpad(ECDSA_SIG_get0_s(value.get()), plain.data() + half, size) < 0)
+        return {};
+    return plain;
+}
+
+std::optional<Bytes> derEcdsa(ByteView plain) {
+    if (plain.empty() || plain.size() % 2) return {};
+    int half = static_cast<int>(plain.size() / 2);
+    EcdsaValue value(ECDSA_SIG_new());
+    ECDSA_SIG_set0(value.get(), BN_bin2bn(plain.data(), half, nullptr),
+                   BN_bin2bn(plain.data() + half, half, nullptr));
+    return encode<i2d_ECDSA_SIG>(value.get());
+}
+
+}
+
+bool verify(ByteView cert, Pad pad, HashAlg alg, ByteView digest, ByteView signature) {
+    std::shared_ptr<X509> holder = ssl::cert(cert);
+    EVP_PKEY* key = holder ? X509_get0_pubkey(holder.get()) : nullptr;
+    bool curve = pad == Pad::ecdsa || pad == Pad::ecdsaDer;
+    if (ssl::keyType(key) != (curve ? KeyType::ec : KeyType::rsa) || digest.size() != digestSize(alg))
+        return false;
+
+    Bytes value(signature.begin(), signature.end());
+    if (pad == Pad::ecdsa) {
+        std::optional<Bytes> der = ssl::derEcdsa(signature);
+        if (!der || signature.size() != ssl::signatureSize(key)) return false;
+        value = std::move(*der);
+    }
+    ssl::KeyContext context(EVP_PKEY_CTX_new(key, nullptr));
+    if (!context || EVP_PKEY_verify_init(context.get()) <= 0) return false;
+    if (!curve) {
+        int padding = pad == Pad::pss ? RSA_PKCS1_PSS_PADDING : RSA_PKCS1_PADDING;
+        if (EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) <= 0 ||
+            EVP_PKEY_CTX_set_signature_md(context.get(), ssl::method(alg)) <= 0 ||
+            (pad == Pad::pss && EVP_PKEY_CTX_set_rsa_pss_saltlen(context.get(), RSA_PSS_SALTLEN_DIGEST) <= 0))
+            return false;
+    }
+    return EVP_PKEY_verify(context.get(), value.data(), value.size(), digest.data(), digest.size()) == 1;
+}
+
+std::optional<Bytes> rsaPublic(ByteView cert, ByteView signature) {
+    std::shared_ptr<X509> holder = ssl::cert(cert);
+    EVP_PKEY* key = holder ? X509_get0_pubkey(holder.get()) : nullptr;
+    if (ssl::keyType(key) != KeyType::rsa) return {};
+    ssl::KeyContext context(EVP_PKEY_CTX_new(key, nullptr));
+    Bytes result(ssl::signatureSize(key));
+    size_t size = result.size();
+    if (!context || EVP_PKEY_encrypt_init(context.get()) <= 0 ||
+        EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_NO_PADDING) <= 0 ||
+        EVP_PKEY_encrypt(context.get(), result.data(), &size, signature.data(), signature.size()) <= 0)
+        return {};
+    result.resize(size);
+    return result;
+}
+
+bool isSignedBy(ByteView certOrCrl, ByteView issuer) {
+    std::shared_ptr<X509> holder = ssl::cert(issuer);
+    EVP_PKEY* key = holder ? X509_get0_pubkey(holder.get()) : nullptr;
+    if (!key) return false;
+    if (std::shared_ptr<X509> subject = ssl::cert(certOrCrl)) return X509_verify(subject.get(), key) == 1;
+    ssl::Crl crl = ssl::decode<X509_CRL, X509_CRL_free, d2i_X509_CRL>(certOrCrl);
+    return crl && X509_CRL_verify(crl.get(), key) == 1;
+}
+
+std::optional<CertFacts> certFacts(ByteView der) {
+    std::shared_ptr<X509> cert = ssl::cert(der);
+    if (!cert) return {};
+    CertFacts facts;
+    facts.version = static_cast<int>(X509_get_version(cert.get())) + 1;
+    const ASN1_INTEGER* serial = X509_get0_serialNumber(cert.get());
+    facts.serial = ssl::encode<i2d_ASN1_INTEGER>(serial);
+    facts.serial.erase(facts.serial.begin(), facts.serial.begin() + (facts.serial.size() > 129 ? 3 : 2));
+    facts.issuer = ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(cert.get()));
+    facts.subject = ssl::encode<i2d_X509_NAME>(X509_get_subject_name(cert.get()));
+    facts.notBefore = fileTime(X509_get0_notBefore(cert.get()));
+    facts.notAfter = fileTime(X509_get0_notAfter(cert.get()));
+
+    const X509_ALGOR* algorithm = nullptr;
+    X509_get0_signature(nullptr, &algorithm, cert.get());
+    facts.signatureOid = oidText(algorithm->algorithm);
+    ASN1_OBJECT* keyAlgorithm = nullptr;
+    X509_PUBKEY_get0_param(&keyAlgorithm, nullptr, nullptr, nullptr, X509_get_X509_PUBKEY(cert.get()));
+    facts.keyOid = oidText(keyAlgorithm);
+    const EVP_PKEY* key = X509_get0_pubkey(cert.get());
+    facts.keyType = ssl::keyType(key);
+    facts.signatureSize = ssl::signatureSize(key);
+    facts.publicKey = content(X509_get0_pubkey_bitstr(cert.get()));
+    facts.selfSigned = X509_get_extension_flags(cert.get()) & EXFLAG_SS;
+    return facts;
+}
+
+}

@@ -1,0 +1,60 @@
+#pragma once
+// Owners for OpenSSL's objects, and its view of a certificate. For the files of this folder only.
+
+#include <openssl/evp.h>
+#include <openssl/x509.h>
+
+#include <memory>
+
+#include "platform/Certificates.h"
+
+namespace platform::ssl {
+
+template <auto Free>
+struct Deleter {
+    template <class T>
+    void operator()(T* object) const {
+        Free(object);
+    }
+};
+template <class T, auto Free>
+using Owned = std::unique_ptr<T, Deleter<Free>>;
+
+using Cert = Owned<X509, X509_free>;
+using Crl = Owned<X509_CRL, X509_CRL_free>;
+using Name = Owned<X509_NAME, X509_NAME_free>;
+using Key = Owned<EVP_PKEY, EVP_PKEY_free>;
+using KeyContext = Owned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
+using Io = Owned<BIO, BIO_free_all>;
+
+// Decodes all of the data or nothing.
+template <class T, auto Free, auto Decode>
+Owned<T, Free> decode(ByteView der) {
+    const unsigned char* at = der.data();
+    Owned<T, Free> object(Decode(nullptr, &at, static_cast<long>(der.size())));
+    if (object && at != der.data() + der.size()) object.reset();
+    return object;
+}
+template <auto Encode, class T>
+Bytes encode(const T* object) {
+    int size = Encode(object, nullptr);
+    Bytes der(size > 0 ? static_cast<size_t>(size) : 0);
+    unsigned char* at = der.data();
+    if (size > 0) Encode(object, &at);
+    return der;
+}
+
+// The certificates of a running server are few and come again with every document, so the decoded ones are
+// kept. Null if it cannot be decoded.
+std::shared_ptr<X509> cert(ByteView der);
+
+const EVP_MD* method(HashAlg);
+
+// Numbers of a DER ECDSA value as two halves of a plain one, and back. `half`: octets of the curve's order.
+std::optional<Bytes> plainEcdsa(ByteView der, size_t half);
+std::optional<Bytes> derEcdsa(ByteView plain);
+
+KeyType keyType(const EVP_PKEY*);
+size_t signatureSize(const EVP_PKEY*);
+
+}
