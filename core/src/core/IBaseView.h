@@ -3,7 +3,7 @@
 #include <wx/string.h>
 
 class CPINEnterItem;
-class CRemoteSignCertInfo;
+struct CRemoteSignCertInfo;
 namespace cordelapi::core {
 class CCertRaw;
 }
@@ -24,8 +24,8 @@ struct ReviewRequest {
 class IBaseView {
 public:
     virtual ~IBaseView() = default;
-    virtual bool ConfirmAutostartRemoteCert(CRemoteSignCertInfo* cert) = 0;
-    virtual bool ConfirmAutostartCert(cordelapi::core::CCertRaw* cert) = 0;
+    virtual bool ConfirmAutostartRemoteCert(const CRemoteSignCertInfo& cert) = 0;
+    virtual bool ConfirmAutostartCert(const cordelapi::core::CCertRaw& cert) = 0;
     // Waits for the operator's decision; true lets the document be signed.
     virtual bool ReviewDocument(const ReviewRequest& request) = 0;
     // The status of the core has changed.

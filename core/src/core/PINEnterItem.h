@@ -10,12 +10,12 @@ class CCertRaw;
 class CPINEnterItem {
 public:
     explicit CPINEnterItem(int readerId = -1, const wxString& readerName = {}, bool saveToConfig = false,
-                           cordelapi::core::CCertRaw* cert = nullptr)
+                           const cordelapi::core::CCertRaw* cert = nullptr)
         : m_readerId(readerId), m_readerName(readerName), m_saveToConfig(saveToConfig), m_cert(cert) {}
 
     int getReaderID() const { return m_readerId; }
     const wxString& getReaderName() const { return m_readerName; }
-    cordelapi::core::CCertRaw* getCert() const { return m_cert; }  // not owned
+    const cordelapi::core::CCertRaw* getCert() const { return m_cert; }  // not owned
     bool isSaveToConfig() const { return m_saveToConfig; }
     void setSaveToConfig(bool save) { m_saveToConfig = save; }
     int getPINLen() const { return m_pinLength; }  // -1: any
@@ -27,7 +27,7 @@ private:
     int m_readerId;
     wxString m_readerName;
     bool m_saveToConfig;
-    cordelapi::core::CCertRaw* m_cert;
+    const cordelapi::core::CCertRaw* m_cert;
     int m_pinLength = -1;
     wxString m_pin;
 };

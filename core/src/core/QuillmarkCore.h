@@ -12,9 +12,8 @@
 #include "core/src/logging/EventFanout.h"
 
 class ApplicationContext;
-class CRemoteSignCertInfo;
-class CRemoteSignDescriptor;
-class CRemoteSignLogin;
+struct CRemoteSignCertInfo;
+struct CRemoteSignLogin;
 class IRemoteConnector;
 class ISignatureEngine;
 class SignResultDescriptor;
@@ -46,11 +45,13 @@ public:
     // What fails on the way is an event; the status says whether the core signs.
     void StartApp(bool reloadConfig);
 
-    // --- Configuration. One that is replaced stays valid until the engine that uses it is replaced too.
+    // What others may replace at any time is handed out shared: whoever works with it keeps it alive.
+
+    // --- Configuration
     void LoadConfig(bool reload);
-    bool UpdateConfig(std::unique_ptr<Quillmark::Configuration::CConfiguration> config, bool store);
+    bool UpdateConfig(std::shared_ptr<Quillmark::Configuration::CConfiguration> config, bool store);
     bool SaveConfig();
-    Quillmark::Configuration::CConfiguration* GetConfig() const { return m_config; }
+    std::shared_ptr<Quillmark::Configuration::CConfiguration> GetConfig() const { return m_config; }
     ApplicationContext* GetAppContext() const { return m_context; }
 
     // --- Signing
@@ -74,8 +75,8 @@ public:
     long GetSessionConstraintLimit() const { return m_constraintLimit; }
 
     // --- Certificate and key source
-    void SelectCertificate(const cordelapi::core::CCertRaw* cert);  // keeps a copy
-    cordelapi::core::CCertRaw* GetCertificate() const { return m_certificate.get(); }
+    void SelectCertificate(std::shared_ptr<const cordelapi::core::CCertRaw> cert);  // null: none
+    std::shared_ptr<const cordelapi::core::CCertRaw> GetCertificate() const { return m_certificate; }
     std::vector<std::unique_ptr<cordelapi::core::CCertRaw>> GetCertificates() const;
     std::unique_ptr<cordelapi::core::CCertRaw> SearchAutoStartCert(int strategy);
     int GetCSPMode() const { return m_cspMode; }
@@ -90,10 +91,10 @@ public:
     bool IsUseRemoteSign() const { return m_useRemoteSign; }
     bool IsRemoteSignSynchronRequest() const { return m_remoteSignSynchron; }
     bool IsRemoteSignBatchSigningSupported() const { return m_remoteSignBatch; }
-    void SetRemoteSignCertInfo(const CRemoteSignCertInfo* info);  // both keep a copy; null clears it
-    CRemoteSignCertInfo* GetRemoteSignCertInfo() const { return m_remoteSignCert.get(); }
-    void SetRemoteSignLogin(const CRemoteSignLogin* login);
-    CRemoteSignLogin* GetRemoteSignLogin() const { return m_remoteSignLogin.get(); }
+    void SetRemoteSignCertInfo(std::shared_ptr<const CRemoteSignCertInfo> info);
+    std::shared_ptr<const CRemoteSignCertInfo> GetRemoteSignCertInfo() const { return m_remoteSignCert; }
+    void SetRemoteSignLogin(std::shared_ptr<const CRemoteSignLogin> login) { m_remoteSignLogin = login; }
+    std::shared_ptr<const CRemoteSignLogin> GetRemoteSignLogin() const { return m_remoteSignLogin; }
 
     // --- Remote console
     // Whether the console may hand documents to the engine.
@@ -138,10 +139,9 @@ public:
     wxString GetInstanceName() const;
 
 private:
-    std::shared_ptr<ISignatureEngine> Engine() const;
-    void ReplaceEngine(std::shared_ptr<ISignatureEngine> engine);
     int StartEngine(bool silent, const wxString& pin);
-    void AdoptConfig(std::unique_ptr<Quillmark::Configuration::CConfiguration> config);
+    void StopEngine();
+    void CopySessionConstraint();
     bool WriteConfig();
     void ApplyLanguage();
     void InitLoggers();
@@ -152,26 +152,23 @@ private:
     bool InitSmartcardModule();
     bool InitPKCS12File();
     void DoAutostart();
-    void AutostartRemote(const CRemoteSignDescriptor& settings);
+    void AutostartRemote();
     void AutostartLocal();
     void LogDigestAlgoInfos(bool qualified, bool signatureCert, bool sealCert);
     void WriteSignCertInfoFile(const wxDateTime& validTo);
 
     ApplicationContext* const m_context;  // the host's
     std::atomic<int> m_status = Constructed;
-    std::atomic<bool> m_starting = false;
+    std::mutex m_starting;  // only ever tried: a second start does not wait for the first
 
-    std::atomic<Quillmark::Configuration::CConfiguration*> m_config = nullptr;
-    // The configuration in use last, before it those that an engine may still point into.
-    std::vector<std::unique_ptr<Quillmark::Configuration::CConfiguration>> m_configs;
-    mutable std::mutex m_configMutex;
+    std::atomic<std::shared_ptr<Quillmark::Configuration::CConfiguration>> m_config;
 
     std::unique_ptr<cordelapi::core::CSignatureProvider> m_provider;
     std::unique_ptr<cordelapi::core::XMLErrorCodeResolver> m_errorCodes;
     std::unique_ptr<cordelapi::core::CAlgorithmSuitability> m_suitability;
-    std::unique_ptr<cordelapi::core::CCertRaw> m_certificate;
-    std::unique_ptr<CRemoteSignCertInfo> m_remoteSignCert;
-    std::unique_ptr<CRemoteSignLogin> m_remoteSignLogin;
+    std::atomic<std::shared_ptr<const cordelapi::core::CCertRaw>> m_certificate;
+    std::atomic<std::shared_ptr<const CRemoteSignCertInfo>> m_remoteSignCert;
+    std::atomic<std::shared_ptr<const CRemoteSignLogin>> m_remoteSignLogin;
     int m_cspMode = 0;
     std::atomic<bool> m_useRemoteSign = false, m_remoteSignSynchron = false, m_remoteSignBatch = false;
     std::atomic<bool> m_timestampInstance = true;
@@ -179,8 +176,7 @@ private:
     int m_constraintMode = 5;
     long m_constraintLimit = 0;
 
-    mutable std::mutex m_engineMutex;  // for the pointer only
-    std::shared_ptr<ISignatureEngine> m_engine;
+    std::atomic<std::shared_ptr<ISignatureEngine>> m_engine;
     std::unique_ptr<IRemoteConnector> m_remoteConnector;
 
     std::unique_ptr<ILogTarget> m_emailLogger, m_configuredLogger;

@@ -55,10 +55,10 @@ private:
     std::atomic<int> m_state = EngineNew;
     std::atomic<int> m_processed = 0, m_succeeded = 0, m_failed = 0;
     QuillmarkCore* m_core = nullptr;
-    // All three belong to the core.
-    Quillmark::Configuration::CConfiguration* m_config = nullptr;
-    cordelapi::core::CSignatureProvider* m_provider = nullptr;
-    cordelapi::core::CCertRaw* m_certificate = nullptr;
+    cordelapi::core::CSignatureProvider* m_provider = nullptr;  // the core's
+    // As they were when the engine was initialised and started, whatever the core uses by now.
+    std::shared_ptr<Quillmark::Configuration::CConfiguration> m_config;
+    std::shared_ptr<const cordelapi::core::CCertRaw> m_certificate;
 
     // Held while a document is signed, so that nobody closes the session under it. Recursive, because a
     // failing document stops the core, and with it this engine, from inside Sign.

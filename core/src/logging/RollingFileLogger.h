@@ -1,0 +1,39 @@
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "core/src/logging/ILogTarget.h"
+
+// Plain-text log files, a new one each day; old ones are removed after a number of days. It writes nothing
+// without a log folder, and no more once a file can't be opened.
+class CRollingFileLogger : public ILogTarget {
+public:
+    ~CRollingFileLogger() override;
+
+    void Initialize(QuillmarkCore* core) override;
+    void LogEvent(event::Severity severity, event::Module module, const wxString& file,
+                  const wxString& message) override;
+
+private:
+    using Path = std::filesystem::path;
+
+    Path FileFor(const std::string& date, int index = 0) const;
+    Path FreeArchiveFor(const std::string& date) const;
+    bool Archive(const std::string& date, const Path& archive);
+    void ChangeDay(const std::string& today);
+    void Open();
+    void RemoveOldFiles();
+    void WriteBanner(const std::string& firstLine, const std::string& secondLine = {});
+    void WriteEntry(event::Severity severity, event::Module module, const std::string& file,
+                    const std::string& message);
+
+    Path m_folder;
+    std::string m_prefix;
+    std::string m_version;
+    bool m_undated = false;  // today's file is called "current" and gets its date when the day is over
+    int m_keepDays = 0;      // 0: for ever
+    std::string m_date;      // the day of the open file
+    std::ofstream m_file;    // open: the logger works
+};
