@@ -4,7 +4,8 @@
 function(_server_target name folder)
   cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
-  target_compile_options(${name} PRIVATE -Wall -Wextra -Werror)
+  # GCC 12 sees overlaps in std::string concatenation that are not there.
+  target_compile_options(${name} PRIVATE -Wall -Wextra -Werror -Wno-restrict)
   target_link_libraries(${name} PUBLIC ${ARG_LINK})
 endfunction()
 
