@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "platform/Bytes.h"
@@ -55,6 +56,11 @@ public:
     static int A_getExtensionNum(platform::ByteView certificate);
     static std::string A_getExtensionOID(platform::ByteView certificate, int n);
     static std::string A_getExtensionValue(platform::ByteView certificate, int n);
+
+    // --- CertInfoStore.cpp: the certificates of the store "MY" by position.
+
+    static int GetNumCerts();
+    static std::optional<platform::Bytes> GetCertRaw(int position);
 };
 
 }

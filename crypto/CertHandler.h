@@ -1,0 +1,27 @@
+#pragma once
+
+#include "crypto/CertRecord.h"
+#include "platform/Bytes.h"
+
+#include <optional>
+#include <string_view>
+
+namespace CordelCrypto {
+
+// Finds certificates, and opens their keys for signing.
+class CCertHandler {
+public:
+    static std::optional<CCertRecord> GetEntry(std::string_view store, int position);
+    static std::optional<CCertRecord> GetEntry(platform::ByteView certificate);
+    static int GetNumEntries(std::string_view store);  // -2: no such store
+    // Position in "MY" by the SHA-1 fingerprint in hex; -1 when there is none.
+    static int GetIndexByFingerprint(std::string_view fingerprint);
+
+    // A sign session: the key is unlocked, asking for its PIN if it has one, and stays so for all signatures
+    // that follow. With `test` it makes a signature at once. Null if the key cannot be used.
+    static unsigned long* GetEntryPINHandle(std::string_view store, int position, bool test,
+                                            int hashAlgorithm);
+    static bool ReleaseHandle(unsigned long* session);  // false for anything but an open session
+};
+
+}

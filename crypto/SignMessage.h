@@ -1,0 +1,74 @@
+#pragma once
+
+#include "crypto/CertBlob.h"
+#include "platform/Bytes.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+
+namespace CordelCrypto {
+
+// What to sign with, and how.
+struct SignOptions {
+    int certIndex = 0;      // position in the store "MY"
+    int hashAlgorithm = 1;  // 0 SHA-1, 1 SHA-256, 2 SHA-384, 3 SHA-512, 4 RIPEMD-160, 5 MD5; others SHA-256
+    std::optional<int64_t> signingTime = {};  // seconds since 1970 UTC; none: now
+    bool enveloping = false;                  // the message carries its content
+    std::span<const _ASN1_CERT_BLOB> chain = {};
+};
+
+// Makes CMS signatures with the keys of the store "MY", with a time stamp if wanted.
+// CAdES level and time-stamp server are settings of the process: set them and sign under one lock.
+class CSignMessage {
+public:
+    // Room that a time stamp may need in a signature.
+    static constexpr size_t timestampRoom = 20'000;
+
+    static constexpr int badPath = -1008;
+    static constexpr int pathTooLong = -1007;
+    static constexpr int samePath = -35;
+    static constexpr int notReadable = -1012;
+    static constexpr int emptyInput = -1025;
+    static constexpr int notWritten = -36;
+    static constexpr int notSigned = -24;
+    static constexpr int noCertificate = -28;
+    static constexpr int noMessage = -300;
+    static constexpr int noSignature = -94;  // to be time-stamped
+    static constexpr int noRoom = -93;       // for the time stamp
+
+    // 1: without signing time, as in PDF signatures; others: with it. Initially 2.
+    static void setCAdES_Level(int level);
+    // Empty: no time stamps on files.
+    static void setTSUrl(std::string url);
+
+    // Results: 0, noCertificate, noMessage, notSigned
+    static int SignBlob(platform::ByteView data, const SignOptions& options, platform::Bytes& signature);
+    // No signature over this data will be longer, its time stamp aside. Uses no key.
+    static int SignBlobForLength(platform::ByteView data, const SignOptions& options, size_t& length);
+
+    // Give the signature a time stamp, if a server is set. Nothing is left of a failed output file.
+    static int SignDetached(const char* inputPath, const char* outputPath, SignOptions options);
+    static int SignEnveloped(const char* inputPath, const char* outputPath, SignOptions options);
+
+    // Adds a time stamp for a signer. The message may grow to `room` octets; on an error it stays as it is.
+    // Results: 0, noSignature, noRoom, or an error of CTimeStamp
+    static int addTimestamp(platform::Bytes& message, size_t room, int hashAlgorithm, int signer = 0);
+
+    // The bare PKCS#1 signature of a SHA-1 value, least significant octet first.
+    static std::optional<platform::Bytes> SignHashRaw(platform::ByteView hash, int certIndex);
+
+    // By the numbers of SignOptions; empty for others.
+    static platform::Bytes HashBlob(platform::ByteView data, int hashAlgorithm);
+    // The messageDigest of the first signer, if it has one.
+    static std::optional<platform::Bytes> GetHashValueFromPKCS7(platform::ByteView message);
+
+private:
+    static int signFile(const char* inputPath, const char* outputPath, const SignOptions& options);
+
+    static int m_cadesLevel;
+    static std::string m_tsURL;
+};
+
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "platform/Bytes.h"
+
+#include <string>
+
+namespace CordelCrypto {
+
+// Fetches a time stamp (RFC 3161) for a digest.
+class CTimeStamp {
+public:
+    static constexpr int notBuilt = -90;   // the digest does not fit its algorithm
+    static constexpr int notSent = -91;    // the exchange failed
+    static constexpr int notUsable = -92;  // refused, broken, or for something else
+
+    // Algorithms by the numbers of SignOptions; others mean SHA-1.
+    CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorithm);
+
+    void sendRequest();
+    int getError() const { return m_error; }  // 0 or one of the above
+    const platform::Bytes& getResponse() const { return m_response; }
+    const platform::Bytes& getTimeStamp() const { return m_token; }
+
+    // The algorithm that a TSTInfo names: 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512.
+    static int getTimeStampHashAlgo(platform::ByteView tstInfo);
+
+private:
+    int exchange();
+
+    std::string m_url;
+    platform::Bytes m_hash;
+    int m_hashAlgorithm;
+    platform::Bytes m_response;
+    platform::Bytes m_token;
+    int m_error = 0;
+};
+
+}
