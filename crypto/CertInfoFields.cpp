@@ -55,6 +55,13 @@ std::string entryOid(const Cursor& list, int n) {
     return oid.tag() == CASN1::ObjectIdentifier ? CASN1::oidToText(oid) : "";
 }
 
+// The holder is named directly ([1]) or by issuer and serial number of his certificate ([0]).
+Cursor holder(ByteView certificate) {
+    auto c = child(child(Cursor(certificate), CASN1::Sequence), CASN1::Sequence);
+    if (c.tag() == CASN1::Integer) c.next();
+    return c ? within(c) : c;
+}
+
 struct Decoder {
     int kind;
     std::string (*decode)(Cursor);
@@ -271,17 +278,20 @@ std::string CCertInfo::S_getSerial(ByteView entry) {
     return c.tag() == CASN1::Integer ? CASN1::contentToHex(c) : "";
 }
 
-// The holder is named directly or by the issuer of his certificate, each in a GeneralNames of its own.
 std::string CCertInfo::A_getSubject(ByteView certificate) {
-    auto c = CASN1::getAttrCertField(certificate, CASN1::SubjectField);
-    for (int tag : {0xA0, int(CASN1::Sequence), int(CASN1::Sequence), 0xA4})
-        if (c.tag() == tag) c = child(c, tag);
-    return CASN1::getNameText(c);
+    auto c = holder(certificate);
+    while (c.tag() == CASN1::Sequence || c.tag() == 0xA0 || c.tag() == 0xA1) c = child(c, c.tag());
+    return c.tag() == 0xA4 ? CASN1::getNameText(child(c, 0xA4)) : "";
 }
 
 std::string CCertInfo::A_getSubjectSerial(ByteView certificate) {
-    auto serial = CASN1::getAttrCertField(certificate, CASN1::HolderSerialField);
-    return serial ? shortHex(serial) : "";
+    auto c = holder(certificate);
+    while (c.tag() == CASN1::Sequence || c.tag() == 0xA0) {
+        c = child(c, c.tag());
+        auto second = c;
+        if (second.next() && second.tag() == CASN1::Integer) return shortHex(second);
+    }
+    return {};
 }
 
 std::string CCertInfo::A_getIssuer(ByteView certificate) {
