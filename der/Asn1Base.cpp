@@ -6,6 +6,9 @@
 #include <charconv>
 #include <ctime>
 
+#include "platform/Bytes.h"
+#include "platform/Time.h"
+
 void CAsn1Base::load(std::span<const uint8_t> encoding) {
     m_data.assign(encoding.begin(), encoding.end());
     if (m_data.empty() || !decode()) m_status = Broken;
@@ -109,22 +112,21 @@ bool CAsn1_Oid::encode() {
 
 namespace {
 
-// Takes the time as one of the local zone or of UTC, by the function that is to convert it.
-int64_t readUtcTime(const CASN1::Cursor& time, time_t (*convert)(tm*)) {
+enum class Zone { Utc, Local };
+
+int64_t readUtcTime(const CASN1::Cursor& time, Zone zone) {
     const size_t length = time.content().size();
     if (length < 11 || length > 19) return 0;
     const std::string digits = CASN1::getDateTimeText(time);
     const auto field = [&](size_t start, size_t count) { return std::stoi(digits.substr(start, count)); };
-    tm calendar{};
+    std::tm calendar{};
     calendar.tm_year = field(0, 4) - 1900;
     calendar.tm_mon = field(4, 2) - 1;
     calendar.tm_mday = field(6, 2);
     calendar.tm_hour = field(8, 2);
     calendar.tm_min = field(10, 2);
     calendar.tm_sec = field(12, 2);
-    calendar.tm_isdst = -1;
-    const time_t seconds = convert(&calendar);
-    return seconds == -1 ? 0 : seconds;
+    return zone == Zone::Utc ? platform::fromUtc(calendar) : platform::fromLocal(calendar);
 }
 
 }  // namespace
@@ -134,23 +136,20 @@ CAsn1_UtcTime::CAsn1_UtcTime(int64_t secondsSince1970) : CAsn1Base(CASN1::UtcTim
 }
 
 CAsn1_UtcTime CAsn1_UtcTime::fromLocalText(std::string_view text) {
-    const auto* octets = reinterpret_cast<const uint8_t*>(text.data());
-    const auto element = CASN1::encodeElement(CASN1::UtcTime, {std::span(octets, text.size())});
-    return CAsn1_UtcTime(readUtcTime(CASN1::Cursor(element), mktime));
+    const auto element = CASN1::encodeElement(CASN1::UtcTime, {platform::bytesOf(text)});
+    return CAsn1_UtcTime(readUtcTime(CASN1::Cursor(element), Zone::Local));
 }
 
 bool CAsn1_UtcTime::decode() {
     CASN1::Cursor c;
     if (!begin(c, CASN1::UtcTime)) return false;
-    m_time = readUtcTime(c, timegm);
+    m_time = readUtcTime(c, Zone::Utc);
     return true;
 }
 
 bool CAsn1_UtcTime::encode() {
-    const time_t seconds = m_time;
-    tm calendar{};
+    const std::tm calendar = platform::utcTime(m_time);
     uint8_t text[14];
-    if (!gmtime_r(&seconds, &calendar)) return fail();
     strftime(reinterpret_cast<char*>(text), sizeof text, "%y%m%d%H%M%SZ", &calendar);
     m_data = CASN1::encodeElement(CASN1::UtcTime, {std::span(text, 13)});
     return true;

@@ -1,0 +1,56 @@
+#include "crypto/Hash.h"
+
+#include "der/Asn1.h"
+#include "der/MessageDigest.h"
+#include "platform/Log.h"
+
+#include <exception>
+#include <iterator>
+
+namespace CordelCrypto {
+
+namespace {
+
+const platform::Logger logger("CordelCrypto.CHash");
+
+}  // namespace
+
+platform::Bytes CHash::HashBlob(platform::ByteView data, int algorithm) {
+    constexpr int numbers[] = {1, 4, 5, 6, 3, 2};  // in the other numbering
+    return algorithm >= 0 && algorithm < std::ssize(numbers) ? calculateHashBin(data, numbers[algorithm])
+                                                             : platform::Bytes();
+}
+
+std::string CHash::calculateHash(platform::ByteView data, int algorithm) {
+    return CASN1::toHex(calculateHashBin(data, algorithm));
+}
+
+platform::Bytes CHash::calculateHashBin(platform::ByteView data, int algorithm) {
+    const platform::LogScope scope(logger, "CHash::calculateHashBin");
+    logger.debug("nAlgoID : ", algorithm, ", using Algo ", getHashAlgoName(algorithm));
+    try {
+        return digest(algorithm, data);
+    } catch (const std::exception& e) {
+        logger.error("critical error while hashing msg=", e.what());
+        return {};
+    }
+}
+
+int CHash::getHashAlgo(std::string_view oid) {
+    static constexpr std::pair<std::string_view, int> algorithms[] = {
+        {"1.2.840.113549.1.1.5", 1},   {"1.2.840.113549.1.1.11", 4},  {"1.2.840.113549.1.1.12", 5},
+        {"1.2.840.113549.1.1.13", 6},  {"1.3.36.3.3.1.2", 2},         {"1.2.840.113549.2.5", 3},
+        {"1.2.840.113549.1.1.4", 3},   {"1.3.14.3.2.26", 1},          {"2.16.840.1.101.3.4.2.1", 4},
+        {"2.16.840.1.101.3.4.2.2", 5}, {"2.16.840.1.101.3.4.2.3", 6}, {"1.3.36.3.2.1", 2}};
+    for (const auto& [dotted, number] : algorithms)
+        if (dotted == oid) return number;
+    return 0;
+}
+
+std::string CHash::getHashAlgoName(int algorithm) {
+    // The first name is misspelt for ever: callers know it so.
+    constexpr const char* names[] = {"UKNOWN", "SHA1", "RIPEMD160", "MD5", "SHA256", "SHA384", "SHA512"};
+    return algorithm >= 0 && algorithm < std::ssize(names) ? names[algorithm] : "UNKNOWN";
+}
+
+}  // namespace CordelCrypto

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "platform/Bytes.h"
+
+#include <string>
+#include <string_view>
+
+namespace CordelCrypto {
+
+// Hashes a buffer by number. Mind the two numberings:
+// HashBlob: 0 SHA-1, 1 SHA-256, 2 SHA-384, 3 SHA-512, 4 MD5, 5 RIPEMD-160.
+// All others: 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512, 0 unknown.
+// An unknown number, or a failure (which is logged), gives an empty result.
+class CHash {
+public:
+    static platform::Bytes HashBlob(platform::ByteView data, int algorithm);
+    static std::string calculateHash(platform::ByteView data, int algorithm);  // upper-case hex
+    static platform::Bytes calculateHashBin(platform::ByteView data, int algorithm);
+
+    static int getHashAlgo(std::string_view oid);  // of a digest or a signature algorithm
+    static std::string getHashAlgoName(int algorithm);
+};
+
+}  // namespace CordelCrypto

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/Time.h"
+
+#include <cstdint>
+#include <string_view>
+
+namespace CordelCrypto {
+
+// Reads the time of a time-stamp token: yyyymmddhhmmss in UTC; a fraction and the Z behind it are ignored.
+// A text that is no such time leaves the time at 0, which is 1970-01-01.
+class CTimeConvert {
+public:
+    explicit CTimeConvert(std::string_view genTime);
+
+    int64_t getTime() const { return m_time; }  // seconds since 1970
+    platform::FileTime getFILETIME() const { return platform::toFileTime(m_time); }
+
+private:
+    int64_t m_time = 0;
+};
+
+}  // namespace CordelCrypto
