@@ -29,8 +29,8 @@ inline constexpr std::size_t certificateField = 2048;     // GetCertField and it
 inline constexpr std::size_t certificate = 10'000;        // CertStore_GetCert, CERT_getNextChainCert
 inline constexpr std::size_t recipient = 10'000;          // PKCS7_GetCipherCert
 inline constexpr std::size_t rawSignature = 10'000;       // SignHashRaw
-inline constexpr std::size_t timestampResponse = 10'000;  // GetTimestampRFC3161, the whole answer
-inline constexpr std::size_t timestampToken = 10'000;     // GetTimestampRFC3161, when no capacity is given
+inline constexpr std::size_t timestampResponse = 64'000;  // GetTimestampRFC3161, the whole answer
+inline constexpr std::size_t timestampToken = 64'000;     // GetTimestampRFC3161, when no capacity is given
 inline constexpr std::size_t crl = 20'000'000;            // CRL_loadCRL
 inline constexpr std::size_t ocspResponse = 10'000'000;   // CRL_CheckOCSP
 inline constexpr std::size_t ocspCertificate = 30'000;    // CRL_CheckOCSP, the responder's certificate
@@ -213,6 +213,7 @@ int SignDocumentEnveloped2008(const char* inputPath, const char* outputPath, int
 int SignDocumentEnvelopedExp(SignDocumentExpArgs* args);
 int SignHash(const char* inputPath, const char* signaturePath, int certIndex, int hashAlgorithm,
              SignSessionHandle session);
+// Of a SHA-1 value, the least significant octet first. 1 when signed.
 int SignHashRaw(const unsigned char* hash, int hashLength, unsigned char* signature, int* signatureLength,
                 int certIndex, int hashAlgorithm, SignSessionHandle session);
 int GetPKCS7Size(int certIndex, uint32_t* size, int hashAlgorithm);
