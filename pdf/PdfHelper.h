@@ -80,6 +80,13 @@ public:
     static uint32_t getStreamValue(std::string_view bytes);
     // Undoes the predictor of a cross-reference stream; nothing for one that is not supported.
     static std::optional<std::string> TransformxRef(std::string data, int predictor, size_t columns);
+
+    // --- PdfHelperDates.cpp: dates as "D:20240115120000+01'00'"; later parts may be missing
+
+    static bool IsValidDateString(std::string_view date);
+    // Seconds since 1970. Without a zone the clock is the local one; nothing for an invalid date.
+    static std::optional<int64_t> AdobeDateString2Time(std::string_view date);
+    static std::string Time2AdobeDateString(int64_t secondsSince1970);  // in local time
 };
 
 std::string base64_decode(std::string_view text);

@@ -1,0 +1,71 @@
+#include <cstdio>
+#include <cstdlib>
+
+#include "pdf/PdfHelper.h"
+#include "platform/Time.h"
+
+namespace {
+
+// The digits of a date: where each part stands and its range. What lies behind the end is absent.
+struct Part {
+    size_t pos, length;
+    int min, max, absent;
+};
+constexpr Part year{2, 4, 0, 9999, 0};
+constexpr Part month{6, 2, 1, 12, 1};
+constexpr Part day{8, 2, 1, 31, 1};
+constexpr Part hour{10, 2, 0, 23, 0};
+constexpr Part minute{12, 2, 0, 59, 0};
+constexpr Part second{14, 2, 0, 59, 0};
+constexpr size_t zonePos = 16;
+constexpr Part zoneHour{17, 2, 0, 23, 0};
+constexpr Part zoneMinute{20, 2, 0, 59, 0};
+
+// -1 for anything but digits
+int read(std::string_view date, const Part& part) {
+    if (date.size() < part.pos + part.length) return part.absent;
+    int value = 0;
+    for (char c : date.substr(part.pos, part.length)) {
+        if (c < '0' || c > '9') return -1;
+        value = value * 10 + (c - '0');
+    }
+    return value;
+}
+
+}
+
+bool CPdfHelper::IsValidDateString(std::string_view date) {
+    constexpr size_t lengths[] = {6, 8, 10, 12, 14, 16, 17, 19, 23};
+    bool known = false;
+    for (size_t length : lengths) known = known || date.size() == length;
+    if (!known || !date.starts_with("D:")) return false;
+    for (const Part& part : {year, month, day, hour, minute, second, zoneHour, zoneMinute}) {
+        int value = read(date, part);
+        if (value < part.min || value > part.max) return false;
+    }
+    return date.size() <= zonePos || std::string_view("+-Z").find(date[zonePos]) != std::string_view::npos;
+}
+
+std::optional<int64_t> CPdfHelper::AdobeDateString2Time(std::string_view date) {
+    if (!IsValidDateString(date)) return {};
+    std::tm fields{};
+    fields.tm_year = read(date, year) - 1900;
+    fields.tm_mon = read(date, month) - 1;
+    fields.tm_mday = read(date, day);
+    fields.tm_hour = read(date, hour);
+    fields.tm_min = read(date, minute);
+    fields.tm_sec = read(date, second);
+    if (date.size() <= zonePos) return platform::fromLocal(fields);
+    int offset = read(date, zoneHour) * 3600 + read(date, zoneMinute) * 60;
+    return platform::fromUtc(fields) - (date[zonePos] == '-' ? -offset : offset);
+}
+
+std::string CPdfHelper::Time2AdobeDateString(int64_t secondsSince1970) {
+    std::tm fields = platform::localTime(secondsSince1970);
+    auto offset = fields.tm_gmtoff / 60;
+    char text[64];
+    std::snprintf(text, sizeof text, "D:%04d%02d%02d%02d%02d%02d%c%02ld'%02ld'", fields.tm_year + 1900,
+                  fields.tm_mon + 1, fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec,
+                  offset < 0 ? '-' : '+', std::labs(offset) / 60, std::labs(offset) % 60);
+    return text;
+}
