@@ -12,23 +12,31 @@
 namespace platform {
 
 struct HttpRequest {
-    std::string url;  // http or https; https checks the server's certificate
+    std::string url;  // http or https; https checks the server by the store ROOT
     std::string verb = "GET";
-    std::vector<std::string> headers;  // "Name: value"
-    Bytes body;
-    std::string proxy;  // empty: the process-wide one, else the environment's
+    std::vector<std::string> headers = {};  // "Name: value"
+    Bytes body = {};
+    std::string proxy = {};  // empty: the process-wide one, else the environment's
     std::chrono::milliseconds connectTimeout{5000};
     std::chrono::milliseconds stallTimeout{10000};  // without any byte received, not for the whole exchange
     bool followRedirects = false;
     size_t maxBody = 64u << 20;
     // Judges the beginning of the body (at least 1000 octets, or all of it). False: the reply has no body.
-    std::function<bool(ByteView firstBlock)> accept;
+    std::function<bool(ByteView firstBlock)> accept = {};
 };
 
 struct HttpReply {
-    enum How { ok, badUrl, init, connect, send, clientCert, tooLong } how = init;
+    enum How {
+        ok,
+        badUrl,
+        init,        // libcurl does not start
+        connect,     // the host is unknown or refuses
+        send,        // no answer, or not all of it
+        clientCert,  // the server wants to see a certificate of ours
+        tooLong
+    } how = init;
     int status = 0;
-    Bytes body;
+    Bytes body;     // empty unless ok
     int error = 0;  // libcurl's code for the log
 };
 

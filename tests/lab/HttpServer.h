@@ -17,7 +17,7 @@ struct Request {
 struct Response {
     std::string body;
     int status = 200;
-    std::vector<std::string> headers;  // "Name: value"
+    std::vector<std::string> headers = {};  // "Name: value"
 };
 
 class HttpServer {

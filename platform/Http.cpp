@@ -1,0 +1,166 @@
+#include "platform/Http.h"
+
+#include <curl/curl.h>
+#include <openssl/ssl.h>
+
+#include <cstring>
+#include <mutex>
+
+#include "platform/Log.h"
+#include "platform/Ssl.h"
+
+namespace platform {
+
+namespace {
+
+const Logger logger("platform.Http");
+
+std::mutex proxyMutex;
+std::string commonProxy;
+
+using Clock = std::chrono::steady_clock;
+using List = ssl::Owned<curl_slist, curl_slist_free_all>;
+
+// What the callbacks of one exchange share.
+struct Exchange {
+    CURL* curl;
+    const HttpRequest& request;
+    HttpReply reply = {};
+    bool judged = false, refused = false;
+    curl_off_t moved = 0;  // octets, both ways
+    Clock::time_point lastMove = Clock::now();
+
+    bool judge() {
+        judged = true;
+        refused = request.accept && !request.accept(reply.body);
+        if (refused) reply.body.clear();
+        return !refused;
+    }
+};
+
+size_t receive(char* data, size_t, size_t size, void* context) {
+    auto& exchange = *static_cast<Exchange*>(context);
+    Bytes& body = exchange.reply.body;
+    if (size > exchange.request.maxBody - body.size()) {
+        exchange.reply.how = HttpReply::tooLong;
+        return 0;
+    }
+    body.insert(body.end(), data, data + size);
+    return exchange.judged || body.size() < 1000 || exchange.judge() ? size : 0;
+}
+
+// A connection that is still being made has its own time limit.
+int watch(void* context, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+    auto& exchange = *static_cast<Exchange*>(context);
+    curl_off_t connected = 0;
+    curl_easy_getinfo(exchange.curl, CURLINFO_PRETRANSFER_TIME_T, &connected);
+    if (!connected || received + sent != exchange.moved) {
+        exchange.moved = received + sent;
+        exchange.lastMove = Clock::now();
+    }
+    return Clock::now() - exchange.lastMove > exchange.request.stallTimeout;
+}
+
+// Servers are trusted by the same roots as certificates, so an own root needs to be installed only once.
+CURLcode trustStore(CURL*, void* context, void*) {
+    X509_STORE* trusted = SSL_CTX_get_cert_store(static_cast<SSL_CTX*>(context));
+    auto store = CertStore::open("ROOT");
+    for (size_t i = 0; store && i < store->size(); i++) {
+        std::optional<Bytes> der = store->cert(i);
+        if (der) X509_STORE_add_cert(trusted, ssl::cert(*der).get());
+    }
+    return CURLE_OK;
+}
+
+HttpReply::How outcome(CURLcode code, const char* message) {
+    switch (code) {
+        case CURLE_OK:
+            return HttpReply::ok;
+        case CURLE_URL_MALFORMAT:
+        case CURLE_UNSUPPORTED_PROTOCOL:
+            return HttpReply::badUrl;
+        case CURLE_COULDNT_RESOLVE_PROXY:
+        case CURLE_COULDNT_RESOLVE_HOST:
+        case CURLE_COULDNT_CONNECT:
+            return HttpReply::connect;
+        case CURLE_SSL_CLIENTCERT:
+            return HttpReply::clientCert;
+        // With TLS 1.3 the demand arrives when the handshake seems to be over.
+        default:
+            return strstr(message, "certificate required") ? HttpReply::clientCert : HttpReply::send;
+    }
+}
+
+}
+
+HttpReply http(const HttpRequest& request) {
+    static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+    // Kept for each thread: the next request to the same server finds the connection open.
+    thread_local ssl::Owned<CURL, curl_easy_cleanup> handle(ready == CURLE_OK ? curl_easy_init() : nullptr);
+    CURL* curl = handle.get();
+    Exchange exchange{curl, request};
+    if (!curl) return exchange.reply;
+    curl_easy_reset(curl);
+
+    char message[CURL_ERROR_SIZE] = "";
+    curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, message);
+    curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
+    curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(curl, CURLOPT_USERAGENT, "CordelSSL");
+    curl_easy_setopt(curl, CURLOPT_SSL_CTX_FUNCTION, trustStore);
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.connectTimeout.count()));
+    curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, request.followRedirects ? 1L : 0L);
+    curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 5L);
+    curl_easy_setopt(curl, CURLOPT_POSTREDIR, long{CURL_REDIR_POST_ALL});
+
+    std::string proxy = request.proxy.empty() ? platform::proxy() : request.proxy;
+    if (!proxy.empty()) {
+        curl_easy_setopt(curl, CURLOPT_PROXY, proxy.c_str());
+        curl_easy_setopt(curl, CURLOPT_NOPROXY, "");
+    }
+
+    List headers(curl_slist_append(nullptr, "Expect:"));
+    for (const std::string& header : request.headers) curl_slist_append(headers.get(), header.c_str());
+    curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
+    if (!request.body.empty() || request.verb == "POST") {
+        curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+        curl_easy_setopt(curl, CURLOPT_POSTFIELDS, reinterpret_cast<const char*>(request.body.data()));
+    }
+    if (request.verb != "GET" && request.verb != "POST")
+        curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, request.verb.c_str());
+
+    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, receive);
+    curl_easy_setopt(curl, CURLOPT_WRITEDATA, &exchange);
+    curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, watch);
+    curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &exchange);
+    curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
+
+    CURLcode code = curl_easy_perform(curl);
+    HttpReply& reply = exchange.reply;
+    long status = 0;
+    curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+    reply.status = static_cast<int>(status);
+    if (code == CURLE_OK && !exchange.judged) exchange.judge();
+    if (exchange.refused) code = CURLE_OK;
+    reply.error = code;
+    if (reply.how != HttpReply::tooLong) reply.how = outcome(code, message);
+    if (reply.how != HttpReply::ok) {
+        reply.body.clear();
+        logger.debug(request.verb, " ", request.url, ": ", message[0] ? message : curl_easy_strerror(code));
+    }
+    return std::move(reply);
+}
+
+void setProxy(const std::string& proxy) {
+    std::lock_guard lock(proxyMutex);
+    commonProxy = proxy;
+}
+
+std::string proxy() {
+    std::lock_guard lock(proxyMutex);
+    return commonProxy;
+}
+
+}

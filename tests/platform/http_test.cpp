@@ -1,0 +1,133 @@
+#include "platform/Http.h"
+
+#include <cstdlib>
+
+#include "tests/lab/Lab.h"
+
+using namespace platform;
+using namespace std::chrono_literals;
+
+namespace {
+
+class Http : public testing::Test {
+protected:
+    void TearDown() override { setProxy(""); }
+    lab::HttpServer server;
+};
+
+}
+
+TEST_F(Http, SendsWhatWasAskedAndDeliversEveryStatus) {
+    lab::Request seen;
+    server.on("/", [&](const lab::Request& request) {
+        seen = request;
+        return lab::Response{"sorry", 500};
+    });
+    Bytes body(100'000, 7);
+    HttpReply reply = http({.url = server.url("/a?b=c"),
+                            .verb = "POST",
+                            .headers = {"Content-Type: application/ocsp-request"},
+                            .body = body});
+    EXPECT_EQ(reply.how, HttpReply::ok);
+    EXPECT_EQ(reply.status, 500);
+    EXPECT_EQ(textOf(reply.body), "sorry");
+    EXPECT_EQ(seen.method, "POST");
+    EXPECT_EQ(seen.path, "/a?b=c");
+    EXPECT_EQ(textOf(body), seen.body);
+    EXPECT_NE(seen.headers.find("Content-Type: application/ocsp-request\r\n"), std::string::npos);
+    EXPECT_EQ(seen.headers.find("Expect"), std::string::npos);
+}
+
+TEST_F(Http, TakesOnlyBodiesThatAreAccepted) {
+    server.on("/long", [](const lab::Request&) { return lab::Response{std::string(200'000, 'x')}; });
+    server.on("/short", [](const lab::Request&) { return lab::Response{"0"}; });
+    HttpRequest request{.url = server.url("/long")};
+    size_t judged = 0;
+    request.accept = [&](ByteView block) {
+        judged = block.size();
+        return block[0] == '0';
+    };
+    EXPECT_EQ(http(request).how, HttpReply::ok);
+    EXPECT_TRUE(http(request).body.empty());
+    EXPECT_GE(judged, 1000u);
+    request.url = server.url("/short");
+    EXPECT_EQ(http(request).body.size(), 1u);
+
+    request = {.url = server.url("/long"), .maxBody = 200'000};
+    EXPECT_EQ(http(request).body.size(), 200'000u);
+    request.maxBody--;
+    EXPECT_EQ(http(request).how, HttpReply::tooLong);
+    EXPECT_TRUE(http(request).body.empty());
+}
+
+TEST_F(Http, FollowsRedirectsOnlyWhenTold) {
+    server.on("/new", [](const lab::Request& request) { return lab::Response{request.body}; });
+    server.on("/old", [](const lab::Request&) { return lab::Response{"moved", 302, {"Location: /new"}}; });
+    HttpRequest request{.url = server.url("/old"), .verb = "POST", .body = {'q'}};
+    EXPECT_EQ(textOf(http(request).body), "moved");
+    request.followRedirects = true;
+    EXPECT_EQ(textOf(http(request).body), "q");
+}
+
+TEST_F(Http, SaysWhyNothingCame) {
+    server.on("/slow", [](const lab::Request&) {
+        std::this_thread::sleep_for(1500ms);
+        return lab::Response{"late"};
+    });
+    EXPECT_EQ(http({.url = "nonsense://x"}).how, HttpReply::badUrl);
+    EXPECT_EQ(http({.url = ""}).how, HttpReply::badUrl);
+    EXPECT_EQ(http({.url = "http://127.0.0.1:1/"}).how, HttpReply::connect);
+    EXPECT_EQ(http({.url = server.url("/slow"), .stallTimeout = 300ms}).how, HttpReply::send);
+    EXPECT_EQ(textOf(http({.url = server.url("/slow"), .stallTimeout = 5s}).body), "late");
+}
+
+TEST_F(Http, GoesThroughTheProxyOfRequestProcessOrEnvironment) {
+    server.on("http://crl.example/", [](const lab::Request&) { return lab::Response{"by proxy"}; });
+    HttpRequest request{.url = "http://crl.example/a.crl"};
+    request.proxy = server.url();
+    EXPECT_EQ(textOf(http(request).body), "by proxy");
+    request.proxy = "";
+    setProxy("127.0.0.1:" + std::to_string(server.port()));
+    EXPECT_EQ(textOf(http(request).body), "by proxy");
+    setProxy("");
+    setenv("http_proxy", server.url().c_str(), 1);
+    EXPECT_EQ(textOf(http(request).body), "by proxy");
+    unsetenv("http_proxy");
+}
+
+TEST_F(Http, TrustsServersByTheRootStore) {
+    lab::Lab& lab = lab::get();
+    lab::run({"openssl",
+              "req",
+              "-x509",
+              "-CA",
+              lab.file("ca.pem"),
+              "-CAkey",
+              lab.file("ca.key"),
+              "-newkey",
+              "ec",
+              "-pkeyopt",
+              "ec_paramgen_curve:P-256",
+              "-nodes",
+              "-subj",
+              "/CN=localhost",
+              "-addext",
+              "subjectAltName=DNS:localhost",
+              "-keyout",
+              lab.file("tls.key"),
+              "-out",
+              lab.file("tls.pem")});
+    int port = lab::HttpServer().port();  // free again
+    std::jthread server([&] {
+        lab::run({"openssl", "s_server", "-accept", std::to_string(port), "-www", "-naccept", "2", "-key",
+                  lab.file("tls.key"), "-cert", lab.file("tls.pem"), "-cert_chain", lab.file("ca.pem")});
+    });
+    HttpRequest request{.url = "https://localhost:" + std::to_string(port) + "/"};
+    setenv("QUILLMARK_STORE", lab.file("elsewhere").c_str(), 1);
+    HttpReply reply;
+    for (int i = 0; i < 100 && (reply = http(request)).how == HttpReply::connect; i++)
+        std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(reply.how, HttpReply::send);
+    setenv("QUILLMARK_STORE", lab.store().c_str(), 1);
+    EXPECT_EQ(http(request).how, HttpReply::ok);
+}
