@@ -1,0 +1,27 @@
+#include "pdf/ByteStream.h"
+
+#include <algorithm>
+
+void CByteStream::init(size_t oldContentSize) {
+    m_bytes.clear();
+    m_pos = 0;
+    m_oldContentSize = oldContentSize;
+}
+
+void CByteStream::append(std::string_view bytes) {
+    // replace() puts what goes beyond the end behind it.
+    m_bytes.replace(m_pos, bytes.size(), bytes);
+    m_pos += bytes.size();
+}
+
+void CByteStream::setseek(size_t pos) { m_pos = std::min(pos, m_bytes.size()); }
+
+void CPdfXRefEntry::SetInUse(int offset) {
+    m_free = false;
+    m_offset = offset;
+    m_genNumber = 0;
+}
+
+void CPdfXRefContainer::SortByObjNum() {
+    std::ranges::stable_sort(m_xrefs, {}, &CPdfXRef::GetStartObjNum);
+}

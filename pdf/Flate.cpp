@@ -1,0 +1,43 @@
+#include "pdf/Flate.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+    constexpr size_t MaxDecoded = 256u << 20;
+
+    Bytef* bytes(const char* data) { return reinterpret_cast<Bytef*>(const_cast<char*>(data)); }
+}
+
+std::optional<std::string> flate::decode(std::string_view data) {
+    z_stream stream{};
+    stream.next_in = bytes(data.data());
+    stream.avail_in = static_cast<uInt>(data.size());
+    if (inflateInit(&stream) != Z_OK) throw std::runtime_error("inflateInit");
+
+    std::string result(std::min(data.size() * 4 + 256, MaxDecoded), '\0');
+    int state;
+    while (true) {
+        stream.next_out = bytes(result.data()) + stream.total_out;
+        stream.avail_out = static_cast<uInt>(result.size() - stream.total_out);
+        state = inflate(&stream, Z_NO_FLUSH);
+        if (state != Z_OK || stream.avail_out > 0 || result.size() == MaxDecoded) break;
+        result.resize(std::min(result.size() * 2, MaxDecoded));
+    }
+    result.resize(stream.total_out);
+    inflateEnd(&stream);
+    if (state != Z_STREAM_END) return std::nullopt;
+    return result;
+}
+
+std::string flate::encode(std::string_view data) {
+    uLongf size = compressBound(data.size());
+    std::string result(size, '\0');
+    if (compress(bytes(result.data()), &size, bytes(data.data()), data.size()) != Z_OK) {
+        throw std::runtime_error("compress");
+    }
+    result.resize(size);
+    return result;
+}
