@@ -14,7 +14,9 @@ void CByteStream::append(std::string_view bytes) {
     m_pos += bytes.size();
 }
 
-void CByteStream::setseek(size_t pos) { m_pos = std::min(pos, m_bytes.size()); }
+void CByteStream::setseek(size_t pos) {
+    m_pos = std::min(pos, m_bytes.size());
+}
 
 void CPdfXRefEntry::SetInUse(int offset) {
     m_free = false;

@@ -6,9 +6,11 @@
 #include <stdexcept>
 
 namespace {
-    constexpr size_t MaxDecoded = 256u << 20;
+constexpr size_t MaxDecoded = 256u << 20;
 
-    Bytef* bytes(const char* data) { return reinterpret_cast<Bytef*>(const_cast<char*>(data)); }
+Bytef* bytes(const char* data) {
+    return reinterpret_cast<Bytef*>(const_cast<char*>(data));
+}
 }
 
 std::optional<std::string> flate::decode(std::string_view data) {

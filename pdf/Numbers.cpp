@@ -2,81 +2,97 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 namespace numbers {
-    namespace {
-        constexpr std::string_view Space = " \t\n\v\f\r";
+namespace {
+constexpr std::string_view Space = " \t\n\v\f\r";
 
-        void skipSpace(std::string_view& text) {
-            text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
+void skipSpace(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
+}
+
+template <class T>
+std::optional<T> takeNumber(std::string_view& text) {
+    std::string_view rest = text;
+    skipSpace(rest);
+    if (rest.starts_with('+') && !rest.starts_with("+-")) rest.remove_prefix(1);
+    T value = 0;
+    const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), value);
+    if (error != std::errc()) return std::nullopt;
+    text = rest.substr(end - rest.data());
+    return value;
+}
+
+std::optional<Reference> takePair(std::string_view& text, std::string_view keyword) {
+    std::string_view rest = text;
+    const auto objNum = take(rest);
+    const auto genNumber = take(rest);
+    skipSpace(rest);
+    if (!objNum || !genNumber || !rest.starts_with(keyword)) return std::nullopt;
+    text = rest.substr(keyword.size());
+    return Reference{*objNum, *genNumber};
+}
+}
+
+std::optional<int> take(std::string_view& text) {
+    return takeNumber<int>(text);
+}
+
+std::optional<int64_t> takeLong(std::string_view& text) {
+    return takeNumber<int64_t>(text);
+}
+
+std::optional<Reference> reference(std::string_view text) {
+    return takePair(text, "R");
+}
+
+std::vector<Reference> references(std::string_view text) {
+    std::vector<Reference> result;
+    const size_t open = text.find('[');
+    if (open == text.npos) return result;
+    text = text.substr(open + 1);
+    text = text.substr(0, text.find(']'));
+    while (!text.empty()) {
+        if (const auto reference = takePair(text, "R")) {
+            result.push_back(*reference);
+            continue;
         }
-
-        std::optional<Reference> takePair(std::string_view& text, std::string_view keyword) {
-            std::string_view rest = text;
-            const auto objNum = take(rest);
-            const auto genNumber = take(rest);
-            skipSpace(rest);
-            if (!objNum || !genNumber || !rest.starts_with(keyword)) return std::nullopt;
-            text = rest.substr(keyword.size());
-            return Reference{*objNum, *genNumber};
-        }
-    }
-
-    std::optional<int> take(std::string_view& text) {
-        std::string_view rest = text;
-        skipSpace(rest);
-        if (rest.starts_with('+') && !rest.starts_with("+-")) rest.remove_prefix(1);
-        int value = 0;
-        const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), value);
-        if (error != std::errc()) return std::nullopt;
-        text = rest.substr(end - rest.data());
-        return value;
-    }
-
-    std::optional<Reference> reference(std::string_view text) { return takePair(text, "R"); }
-
-    std::vector<Reference> references(std::string_view text) {
-        std::vector<Reference> result;
-        const size_t open = text.find('[');
-        if (open == text.npos) return result;
-        text = text.substr(open + 1);
-        text = text.substr(0, text.find(']'));
-        while (!text.empty()) {
-            if (const auto reference = takePair(text, "R")) {
-                result.push_back(*reference);
-                continue;
-            }
-            // Something else, such as null: pass over it.
-            skipSpace(text);
-            text.remove_prefix(std::min(text.find_first_of(Space), text.size()));
-        }
-        return result;
-    }
-
-    std::optional<Reference> objectHeader(std::string_view text) { return takePair(text, "obj"); }
-
-    size_t array(std::string_view text, std::span<int> values) {
+        // Something else, such as null: pass over it.
         skipSpace(text);
-        if (text.starts_with('[')) text.remove_prefix(1);
-        size_t count = 0;
-        while (count < values.size()) {
-            const auto value = take(text);
-            if (!value) break;
-            values[count++] = *value;
-        }
-        return count;
+        text.remove_prefix(std::min(text.find_first_of(Space), text.size()));
     }
+    return result;
+}
 
-    std::string real(double value, int decimals) {
-        char buffer[400];
-        const auto [end, error] =
-            std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, decimals);
-        return error == std::errc() ? std::string(buffer, end) : "0";
-    }
+std::optional<Reference> objectHeader(std::string_view text) {
+    return takePair(text, "obj");
+}
 
-    std::string padded(int64_t value, int width) {
-        std::string digits = std::to_string(value);
-        if (digits.size() < static_cast<size_t>(width)) digits.insert(0, width - digits.size(), '0');
-        return digits;
+size_t array(std::string_view text, std::span<int> values) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r["), text.size()));
+    size_t count = 0;
+    while (count < values.size()) {
+        skipSpace(text);
+        double value = 0;
+        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+        if (error != std::errc() || !(std::abs(value) < 2e9)) break;
+        values[count++] = static_cast<int>(value);
+        text.remove_prefix(end - text.data());
     }
+    return count;
+}
+
+std::string real(double value, int decimals) {
+    char buffer[400];
+    const auto [end, error] =
+        std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, decimals);
+    return error == std::errc() ? std::string(buffer, end) : "0";
+}
+
+std::string padded(int64_t value, int width) {
+    std::string digits = std::to_string(value);
+    if (digits.size() < static_cast<size_t>(width)) digits.insert(0, width - digits.size(), '0');
+    return digits;
+}
 }

@@ -9,29 +9,32 @@
 
 // Numbers and references in PDF text, read and written without the locale.
 namespace numbers {
-    // Takes white space and a whole number from the front of the text. Nothing (and the text unchanged)
-    // when there is none or it does not fit.
-    std::optional<int> take(std::string_view& text);
-    inline std::optional<int> first(std::string_view text) { return take(text); }
+// Takes white space and a whole number from the front of the text. Nothing (and the text unchanged)
+// when there is none or it does not fit.
+std::optional<int> take(std::string_view& text);
+std::optional<int64_t> takeLong(std::string_view& text);
+inline std::optional<int> first(std::string_view text) {
+    return take(text);
+}
 
-    struct Reference {
-        int objNum;
-        int genNumber;
-        bool operator==(const Reference&) const = default;
-    };
-    // "12 0 R" at the front of the text.
-    std::optional<Reference> reference(std::string_view text);
-    // All references of an array: "[3 0 R 4 0 R]".
-    std::vector<Reference> references(std::string_view text);
-    // "12 0 obj" at the front of the text.
-    std::optional<Reference> objectHeader(std::string_view text);
+struct Reference {
+    int objNum;
+    int genNumber;
+    bool operator==(const Reference&) const = default;
+};
+// "12 0 R" at the front of the text.
+std::optional<Reference> reference(std::string_view text);
+// All references of an array: "[3 0 R 4 0 R]".
+std::vector<Reference> references(std::string_view text);
+// "12 0 obj" at the front of the text.
+std::optional<Reference> objectHeader(std::string_view text);
 
-    // The leading whole numbers of "[1 2 3 4]", as many as there is room for; returns how many. A fractional
-    // number is the last one, without its fraction.
-    size_t array(std::string_view text, std::span<int> values);
+// The leading whole numbers of "[1 2 3 4]", as many as there is room for, without their
+// fractions; returns how many.
+size_t array(std::string_view text, std::span<int> values);
 
-    // Fixed decimals: real(0.24, 2) is "0.24".
-    std::string real(double value, int decimals);
-    // With leading zeros: padded(1200, 10) is "0000001200".
-    std::string padded(int64_t value, int width);
+// Fixed decimals: real(0.24, 2) is "0.24".
+std::string real(double value, int decimals);
+// With leading zeros: padded(1200, 10) is "0000001200".
+std::string padded(int64_t value, int width);
 }

@@ -74,10 +74,10 @@ public:
     void CreateIdent() { m_ident = "<123456>"; }
     const std::string& GetIdent() const { return m_ident; }
 
-    // --- PdfReader.cpp, PdfSections.cpp, PdfObjects.cpp: reading a file
+    // --- PdfReader.cpp: reading a file
 
-    // 0, or -1001 unreadable or empty, -1013 too large, -1018 damaged, -1021 encrypted, -1029 no PDF,
-    // -1060 and -1061 without catalog.
+    // 0, or -1001 unreadable or empty, -1013 too large, -1014 out of memory, -1018 damaged, -1021 encrypted,
+    // -1029 no PDF, -1060 and -1061 without catalog.
     int Open(const std::string& path);
     // Reads bytes without the checks of Open; -1 when there are none.
     int ParseContent(std::string bytes);
@@ -87,8 +87,14 @@ public:
     LineEnd GetLineEndType() const { return m_lineEnd; }
     float GetPDFVersion() const { return m_version; }
     bool get_IsLinearized() const { return m_linearized; }
+    // Some section of the file names an encryption.
     bool PdfIsEncrypted() const { return m_encrypted; }
+
+    // --- PdfObjects.cpp: objects of the file and their streams
+
     static bool IsFlateDecode(std::string_view filter);
+    // The data of a stream, inflated if need be; with any other filter as they stand. Nothing when damaged.
+    std::optional<std::string> ReadStream(const CPdfObj& obj) const;
     void DebugShowObjectInfo() const;
 
     // --- PdfPages.cpp: catalog, page tree, new objects
@@ -98,13 +104,14 @@ public:
         std::array<int, 4> mediaBox{};  // left, bottom, right, top
         int rotation = 0;               // 0 to 359
     };
+    std::vector<CPdfObj*> GetPages(const CPdfObj* pages) const;
     // The page with this index from 0 below a /Pages object.
     std::optional<Page> GetPdfPageObject(const CPdfObj* pages, int index) const;
     // From 1; 0 when the object is no page, -1004 without page tree, -1021 encrypted.
-    int GetPageNoFromObjRef(int objNum, int genNumber);
-    CPdfObj* GetCatalog();
+    int GetPageNoFromObjRef(int objNum, int genNumber) const;
+    CPdfObj* GetCatalog() const;
     // The object that holds /Fields: the AcroForm, or the catalog when the form stands in it.
-    CPdfObj* GetObjWithFieldsEntry();
+    CPdfObj* GetObjWithFieldsEntry() const;
 
     // Adds an object to a file that is built.
     CPdfObj* CreateObject(std::string_view comment, std::string_view content, CPdfObj::ContentType type);
@@ -145,8 +152,6 @@ public:
     // there or later in the signature dictionary.
     int GetSignatureField(int index, SignatureField field, std::string& value, size_t minPos = 0);
     // The signed bytes: 0, -113 without signatures, -22 for ranges outside the file.
-    int GetSignatureBlob(int index, std::string& bytes);
-    // The same without copying them.
     int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
     // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING: 0 or -117.
     int GetSignaturePKCS1(int index, std::string& der);
@@ -169,16 +174,16 @@ public:
     // --- PdfWriter.cpp: writing an update
 
 private:
+    // PdfSignatures.cpp
+    int ReadSignatureValue(int index, std::string& bytes);
+
     // PdfReader.cpp
-    bool IsPDF();
-    void CheckLinearization();
-    void RetrieveLastPdfTrailer();
-    bool FindLastSection();
-    bool RetrievePdfTrailer(CPdfTrailer& trailer, int offset);
-    void ReadTrailerValues(CPdfTrailer& trailer);
-    bool RetrieveObjects();
+    int Load();
+    std::optional<size_t> FindLastSection() const;
+    bool ReadSections(size_t lastSection);
+    void RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset);
     size_t GotoNextId(std::string_view keyword, size_t from) const;
-    size_t GotoLastId(std::string_view keyword, size_t from) const;
+    bool CheckLinearization() const;
 
     // PdfSections.cpp
     struct XRefItem {
@@ -191,11 +196,13 @@ private:
         int streamIndex = 0;
     };
     bool ExtractTrailer(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems);
+    void ExtractTable(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems);
+    bool ExtractXRefStream(const CPdfTrailer& trailer);
     void SetPdfObjArrayData(const XRefItem& item);
 
     // PdfObjects.cpp
-    bool LoadObjects();
-    bool LoadObjectStream(CPdfObj& stream);
+    bool RetrieveObjects();
+    bool UnpackObjectStream(const CPdfObj& stream);
 
     std::string m_content;
     std::string m_fileName;

@@ -5,14 +5,13 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
+#include <utility>
 
 #include "pdf/Numbers.h"
 
 class CPdfObj;
 
-// Operations on PDF text. The readers take a text that may begin with white space, and count it in the
-// consumed length.
+// Operations on PDF text. The readers take a text that may begin with white space.
 class CPdfHelper {
 public:
     // --- PdfHelper.cpp: syntax readers
@@ -21,14 +20,19 @@ public:
 
     struct Object {
         Kind kind = Kind::None;
-        std::string_view text;  // without leading white space
-        size_t consumed = 0;
+        std::string_view text;  // without the leading white space
+        size_t consumed = 0;    // with it; of a stream up to the end of its data
     };
     struct Number {
         bool isReal = false;
         double real = 0;
         int integer = 0;
         size_t consumed = 0;
+    };
+    struct Entry {
+        std::string_view value;
+        size_t keyPos = 0;
+        size_t valueEnd = 0;
     };
 
     static size_t SkipWhitespaces(std::string_view text);
@@ -37,19 +41,16 @@ public:
     static std::optional<std::pair<Number, Number>> ReadPairOfNumbers(std::string_view text);
     // How many numbers stand in an array; nothing when something else does.
     static std::optional<int> GetNumArraySize(std::string_view text);
-    // A literal string with balanced parentheses, or a hexadecimal one.
+    // A literal string with its inner parentheses balanced, or a hexadecimal one.
     static std::optional<std::string_view> ReadString(std::string_view text);
+    // Reads any object. Empty arrays and dictionaries are none, and true and false only when nothing follows.
     static std::optional<Object> ReadObject(std::string_view text);
     static std::optional<std::string_view> ReadArray(std::string_view text);
     static std::optional<std::string_view> ReadArrayElement(std::string_view text, int index);
+    // The text up to the dictionary's end.
     static std::optional<std::string_view> ReadDict(std::string_view text);
-
-    struct Entry {
-        std::string_view value;
-        size_t keyPos = 0;
-        size_t valueEnd = 0;
-    };
     static std::optional<Entry> ReadDictEntry(std::string_view text, std::string_view key);
+
     static bool IsTrailerDict(std::string_view text);
     // The dictionary behind "trailer" of a text that begins with "xref".
     static std::optional<std::string_view> ReadTrailerDict(std::string_view text);
@@ -57,24 +58,25 @@ public:
     static std::optional<std::string_view> GetObjectContent(std::string_view text);
 
     // "12 0 R" at the front of the text.
-    static std::optional<numbers::Reference> IsReference2(std::string_view text);
+    static std::optional<numbers::Reference> IsReference2(std::string_view text) {
+        return numbers::reference(text);
+    }
     static bool IsArray(std::string_view text);
     static bool IsDict(std::string_view text);
     // One dictionary with balanced angle brackets and nothing around it.
     static bool IsDictionary(std::string_view text);
     static bool IsPageObject(const CPdfObj& obj);
 
-    // --- PdfHelperText.cpp: bytes and small texts
+    // --- PdfHelperBytes.cpp: bytes and small texts
 
-    // Removes surrounding white space and one pair of these brackets; each only when present.
-    static std::string_view StripBrackets(std::string_view text, char open, char close);
+    // Removes surrounding white space and one pair of these brackets, each only when present.
+    static std::string_view StripBrackets(std::string_view text, char open = '(', char close = ')');
     // From the first "[" through the next "]"; empty when one is missing.
     static std::string_view StripReferenceArray(std::string_view text);
-    // Hexadecimal digits to bytes; other characters are skipped, a missing last digit counts as 0.
+    // Hexadecimal text to bytes. White space is passed over, a missing last digit counts as 0.
     static std::string StringToHex(std::string_view digits);
-
-    // Size of a DER or BER element with its header, indefinite lengths included; 0 when it does not end
-    // within the bytes.
+    // Size of a DER or BER element with its header, of indefinite length too; 0 when the bytes hold no whole
+    // one.
     static size_t getSeqLength(std::string_view bytes);
     // Big-endian number of up to 4 bytes.
     static uint32_t getStreamValue(std::string_view bytes);
@@ -89,5 +91,5 @@ public:
     static std::string Time2AdobeDateString(int64_t secondsSince1970);  // in local time
 };
 
+// Decodes up to the first character that is not in the alphabet.
 std::string base64_decode(std::string_view text);
-std::string base64_encode(std::string_view bytes);

@@ -5,21 +5,23 @@
 #include "pdf/Numbers.h"
 
 namespace {
-    constexpr std::string_view LineEnds = "\r\n";
-    constexpr std::string_view CSpace = " \t\n\v\f\r";
+constexpr std::string_view LineEnds = "\r\n";
+constexpr std::string_view CSpace = " \t\n\v\f\r";
 
-    // Where the stream data of an object begin: behind ">>", "stream" and its line end. npos without stream.
-    size_t streamData(std::string_view text) {
-        for (size_t pos = text.find("stream"); pos != text.npos; pos = text.find("stream", pos + 1)) {
-            const size_t before = pos == 0 ? text.npos : text.find_last_not_of(CSpace, pos - 1);
-            if (before == text.npos || before == 0 || text.substr(before - 1, 2) != ">>") continue;
-            return std::min(text.find_first_not_of(LineEnds, pos + 6), text.size());
-        }
-        return text.npos;
+// Where the stream data of an object begin: behind ">>", "stream" and its line end. npos without stream.
+size_t streamData(std::string_view text) {
+    for (size_t pos = text.find("stream"); pos != text.npos; pos = text.find("stream", pos + 1)) {
+        const size_t before = pos == 0 ? text.npos : text.find_last_not_of(CSpace, pos - 1);
+        if (before == text.npos || before == 0 || text.substr(before - 1, 2) != ">>") continue;
+        return std::min(text.find_first_not_of(LineEnds, pos + 6), text.size());
     }
+    return text.npos;
+}
 
-    // The object without its stream data, in which any byte may look like a key.
-    std::string_view withoutStream(std::string_view text) { return text.substr(0, streamData(text)); }
+// The object without its stream data, in which any byte may look like a key.
+std::string_view withoutStream(std::string_view text) {
+    return text.substr(0, streamData(text));
+}
 }
 
 void CPdfObj::CopyFrom(const CPdfObj& other) {
@@ -34,6 +36,11 @@ void CPdfObj::CopyFrom(const CPdfObj& other) {
 
 std::string_view CPdfObj::GetContent() const {
     return std::visit([](const auto& text) { return std::string_view(text); }, m_text);
+}
+
+std::string_view CPdfObj::GetStreamData() const {
+    const std::string_view text = GetContent();
+    return text.substr(std::min(streamData(text), text.size()));
 }
 
 std::string CPdfObj::get_dictionary_type() const {
@@ -64,7 +71,8 @@ bool CPdfObj::AddDictionaryEntry(std::string_view entry) {
     const size_t end = withoutStream(text).rfind(">>");
     if (end == text.npos || end == 0) return false;
     text.insert(end, entry);
-    if (!entry.empty() && LineEnds.find(entry.back()) == LineEnds.npos) text.insert(end + entry.size(), LineEnds);
+    if (!entry.empty() && LineEnds.find(entry.back()) == LineEnds.npos)
+        text.insert(end + entry.size(), LineEnds);
     SetContent(std::move(text));
     return true;
 }

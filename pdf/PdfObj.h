@@ -65,6 +65,8 @@ public:
 
     std::string_view GetContent() const;
     size_t GetContentLen() const { return GetContent().size(); }
+    // From the first byte of a stream's data to the object's end; empty for other objects.
+    std::string_view GetStreamData() const;
     void SetContent(std::string text) { m_text = std::move(text); }
     // Refers to bytes of the document instead of copying them.
     void SetContentView(std::string_view text) { m_text = text; }

@@ -4,208 +4,238 @@
 // The search for a dictionary entry: one pass over the text, without building anything.
 
 namespace {
-    constexpr size_t npos = std::string_view::npos;
+constexpr size_t npos = std::string_view::npos;
 
-    // A value while it is read. The entry usually ends with the value.
-    struct Value {
-        std::string_view text;
-        size_t end;
-    };
+// A value while it is read. The entry usually ends with the value.
+struct Value {
+    std::string_view text;
+    size_t end;
+};
 
-    // Names of form fields in UTF-16 are passed on as hex strings, since their zero bytes would end a text.
-    std::string fieldName(std::string_view value) {
-        if (value.starts_with('(') && value.find('\0') != npos && value.find('\\') == npos) {
-            const auto* bytes = reinterpret_cast<const uint8_t*>(value.data());
-            const std::span name(bytes + 1, value.size() - 2);
-            const auto encoding = CTokHelp(false).DetectEncoding(name);
-            if (encoding == CTokHelp::Utf16BeWithBom || encoding == CTokHelp::Utf16Be) {
-                return "<" + CTokHelp::binToHex(name) + ">";
+// Names of form fields in UTF-16 are passed on as hex strings, since their zero bytes would end a text.
+std::string fieldName(std::string_view value) {
+    if (value.starts_with('(') && value.find('\0') != npos && value.find('\\') == npos) {
+        const auto* bytes = reinterpret_cast<const uint8_t*>(value.data());
+        const std::span name(bytes + 1, value.size() - 2);
+        const auto encoding = CTokHelp(false).DetectEncoding(name);
+        if (encoding == CTokHelp::Utf16BeWithBom || encoding == CTokHelp::Utf16Be) {
+            return "<" + CTokHelp::binToHex(name) + ">";
+        }
+    }
+    return std::string(value);
+}
+
+class Search {
+public:
+    explicit Search(std::string_view text) : m_text(text) {}
+
+    std::optional<CPdfDictEntry> find(std::string_view key, const CPdfObj::SearchOptions& options);
+
+private:
+    bool at(size_t pos, char c) const { return pos < m_text.size() && m_text[pos] == c; }
+    bool isSpace(size_t pos) const { return pos < m_text.size() && CTokHelp::isWhitespace(m_text[pos]); }
+    std::string_view slice(size_t from, size_t to) const { return m_text.substr(from, to - from); }
+
+    size_t skipComment(size_t pos) const {
+        return std::min(m_text.find_first_of("\r\n", pos), m_text.size());
+    }
+    size_t skipString(size_t pos) const;
+    size_t nameEnd(size_t pos) const;
+
+    std::optional<Value> readValue(size_t pos, bool names) const;
+    std::optional<Value> endAt(size_t from, size_t to) const;
+    std::optional<Value> readName(size_t pos) const;
+    std::optional<Value> readSimple(size_t pos) const;
+    std::optional<Value> readArray(size_t pos) const;
+    std::optional<Value> readHexString(size_t pos) const;
+    std::optional<Value> readDictionary(size_t pos) const;
+
+    std::string_view m_text;
+    bool m_inArray = false;  // the text is an array without a dictionary around it
+};
+
+// Behind the string that opens at pos. The first ")" that is not escaped ends it: files are written and
+// read by this rule, so inner parentheses are not counted.
+size_t Search::skipString(size_t pos) const {
+    for (++pos; pos < m_text.size(); ++pos) {
+        if (m_text[pos] == ')') return pos + 1;
+        if (m_text[pos] == '\\') ++pos;
+    }
+    return npos;
+}
+
+size_t Search::nameEnd(size_t pos) const {
+    while (pos < m_text.size() && !CTokHelp::isWhitespace(m_text[pos]) && !CTokHelp::isDelimiter(m_text[pos]))
+        ++pos;
+    return pos;
+}
+
+// A value ends before white space, the next key or the ">>" of its dictionary.
+std::optional<Value> Search::endAt(size_t from, size_t to) const {
+    if (at(to, '>') && !at(to + 1, '>')) return std::nullopt;
+    return Value{slice(from, to), to};
+}
+
+std::optional<Value> Search::readName(size_t pos) const {
+    // A name may carry a bracketed part: /Name(text), /Name[1 2], /Name<00>.
+    bool inBrackets = false;
+    for (size_t i = pos + 1; i < m_text.size(); ++i) {
+        switch (m_text[i]) {
+            case '[':
+                inBrackets = true;
+                break;
+            case ']':
+                if (!inBrackets) return Value{slice(pos, i), i};
+                inBrackets = false;
+                break;
+            case '<': {
+                const size_t close = m_text.find('>', i);
+                if (!at(close + 1, '>')) return std::nullopt;
+                return Value{slice(pos, close + 1), close};
             }
+            case '(':
+            case ')':
+                break;
+            case '>':
+                return endAt(pos, i);
+            case '/':
+            case '{':
+            case '}':
+            case '%':
+                return Value{slice(pos, i), i};
+            default:
+                if (CTokHelp::isWhitespace(m_text[i]) && !inBrackets) return Value{slice(pos, i), i};
         }
-        return std::string(value);
     }
+    return std::nullopt;
+}
 
-    class Search {
-    public:
-        explicit Search(std::string_view text) : m_text(text) {}
+// Numbers, references, true, null: all up to the next key or the end.
+std::optional<Value> Search::readSimple(size_t pos) const {
+    const size_t end = std::min(m_text.find_first_of(m_inArray ? "/>]" : "/>", pos), m_text.size());
+    auto value = endAt(pos, end);
+    while (value && value->text.ends_with(' ')) {
+        value->text.remove_suffix(1);
+        --value->end;
+    }
+    return value;
+}
 
-        std::optional<CPdfDictEntry> find(std::string_view key, const CPdfObj::SearchOptions& options);
-
-    private:
-        bool at(size_t pos, char c) const { return pos < m_text.size() && m_text[pos] == c; }
-        bool isSpace(size_t pos) const { return pos < m_text.size() && CTokHelp::isWhitespace(m_text[pos]); }
-        std::string_view slice(size_t from, size_t to) const { return m_text.substr(from, to - from); }
-
-        size_t skipComment(size_t pos) const { return std::min(m_text.find_first_of("\r\n", pos), m_text.size()); }
-        size_t skipString(size_t pos) const;
-        size_t nameEnd(size_t pos) const;
-
-        std::optional<Value> readValue(size_t pos, bool names) const;
-        std::optional<Value> endAt(size_t from, size_t to) const;
-        std::optional<Value> readName(size_t pos) const;
-        std::optional<Value> readSimple(size_t pos) const;
-        std::optional<Value> readArray(size_t pos) const;
-        std::optional<Value> readHexString(size_t pos) const;
-        std::optional<Value> readDictionary(size_t pos) const;
-
-        std::string_view m_text;
-        bool m_inArray = false;  // the text is an array without a dictionary around it
-    };
-
-    // Behind the string that opens at pos. The first ")" that is not escaped ends it: files are written and
-    // read by this rule, so inner parentheses are not counted.
-    size_t Search::skipString(size_t pos) const {
-        for (++pos; pos < m_text.size(); ++pos) {
-            if (m_text[pos] == ')') return pos + 1;
-            if (m_text[pos] == '\\') ++pos;
+std::optional<Value> Search::readArray(size_t pos) const {
+    int depth = 0;
+    size_t i = pos;
+    while (i < m_text.size()) {
+        const char c = m_text[i];
+        if (c == '(') {
+            i = skipString(i);
+            continue;
         }
-        return npos;
+        ++i;
+        if (c == '[') ++depth;
+        if (c == ']' && --depth == 0) return endAt(pos, i);
     }
+    return std::nullopt;
+}
 
-    size_t Search::nameEnd(size_t pos) const {
-        while (pos < m_text.size() && !CTokHelp::isWhitespace(m_text[pos]) && !CTokHelp::isDelimiter(m_text[pos])) ++pos;
-        return pos;
-    }
+std::optional<Value> Search::readHexString(size_t pos) const {
+    const size_t close = m_text.find('>', pos);
+    if (close == npos) return std::nullopt;
+    return endAt(pos, close + 1);
+}
 
-    // A value ends before white space, the next key or the ">>" of its dictionary.
-    std::optional<Value> Search::endAt(size_t from, size_t to) const {
-        if (at(to, '>') && !at(to + 1, '>')) return std::nullopt;
-        return Value{slice(from, to), to};
-    }
-
-    std::optional<Value> Search::readName(size_t pos) const {
-        // A name may carry a bracketed part: /Name(text), /Name[1 2], /Name<00>.
-        bool inBrackets = false;
-        for (size_t i = pos + 1; i < m_text.size(); ++i) {
-            switch (m_text[i]) {
-                case '[': inBrackets = true; break;
-                case ']':
-                    if (!inBrackets) return Value{slice(pos, i), i};
-                    inBrackets = false;
-                    break;
-                case '<': {
-                    const size_t close = m_text.find('>', i);
-                    if (!at(close + 1, '>')) return std::nullopt;
-                    return Value{slice(pos, close + 1), close};
-                }
-                case '(': case ')': break;
-                case '>': return endAt(pos, i);
-                case '/': case '{': case '}': case '%': return Value{slice(pos, i), i};
-                default:
-                    if (CTokHelp::isWhitespace(m_text[i]) && !inBrackets) return Value{slice(pos, i), i};
-            }
+std::optional<Value> Search::readDictionary(size_t pos) const {
+    int depth = 0;
+    size_t i = pos;
+    while (i < m_text.size()) {
+        const char c = m_text[i];
+        if (c == '(') {
+            i = skipString(i);
+            continue;
         }
-        return std::nullopt;
+        ++i;
+        if (c == '<') ++depth;
+        if (c == '>' && --depth == 0) return Value{slice(pos, i), i};
     }
+    return std::nullopt;
+}
 
-    // Numbers, references, true, null: all up to the next key or the end.
-    std::optional<Value> Search::readSimple(size_t pos) const {
-        const size_t end = std::min(m_text.find_first_of(m_inArray ? "/>]" : "/>", pos), m_text.size());
-        auto value = endAt(pos, end);
-        while (value && value->text.ends_with(' ')) {
-            value->text.remove_suffix(1);
-            --value->end;
+std::optional<Value> Search::readValue(size_t pos, bool names) const {
+    while (isSpace(pos) || at(pos, '%')) pos = at(pos, '%') ? skipComment(pos) : pos + 1;
+    if (pos == m_text.size()) return std::nullopt;
+    switch (m_text[pos]) {
+        case '/':
+            return names ? readName(pos) : Value{{}, pos};
+        case '(': {
+            const size_t end = skipString(pos);
+            if (end == npos) return std::nullopt;
+            return Value{slice(pos, end), end};
         }
-        return value;
+        case '[':
+            return readArray(pos);
+        case '<':
+            return at(pos + 1, '<') ? readDictionary(pos) : readHexString(pos);
+        case '>':
+            return Value{{}, pos};
+        case ']':
+            return Value{{}, pos + 1};
+        case ')':
+        case '{':
+        case '}':
+            return std::nullopt;
+        default:
+            return readSimple(pos);
     }
+}
 
-    std::optional<Value> Search::readArray(size_t pos) const {
-        int depth = 0;
-        size_t i = pos;
-        while (i < m_text.size()) {
-            const char c = m_text[i];
-            if (c == '(') {
-                i = skipString(i);
-                continue;
-            }
-            ++i;
-            if (c == '[') ++depth;
-            if (c == ']' && --depth == 0) return endAt(pos, i);
-        }
-        return std::nullopt;
-    }
-
-    std::optional<Value> Search::readHexString(size_t pos) const {
-        const size_t close = m_text.find('>', pos);
-        if (close == npos) return std::nullopt;
-        return endAt(pos, close + 1);
-    }
-
-    std::optional<Value> Search::readDictionary(size_t pos) const {
-        int depth = 0;
-        size_t i = pos;
-        while (i < m_text.size()) {
-            const char c = m_text[i];
-            if (c == '(') {
-                i = skipString(i);
-                continue;
-            }
-            ++i;
-            if (c == '<') ++depth;
-            if (c == '>' && --depth == 0) return Value{slice(pos, i), i};
-        }
-        return std::nullopt;
-    }
-
-    std::optional<Value> Search::readValue(size_t pos, bool names) const {
-        while (isSpace(pos) || at(pos, '%')) pos = at(pos, '%') ? skipComment(pos) : pos + 1;
-        if (pos == m_text.size()) return std::nullopt;
+std::optional<CPdfDictEntry> Search::find(std::string_view key, const CPdfObj::SearchOptions& options) {
+    if (key.starts_with('/')) key.remove_prefix(1);
+    int angles = 0;  // "<<" counts two
+    int squares = 0;
+    size_t pos = 0;
+    while (pos < m_text.size()) {
         switch (m_text[pos]) {
-            case '/': return names ? readName(pos) : Value{{}, pos};
-            case '(': {
-                const size_t end = skipString(pos);
-                if (end == npos) return std::nullopt;
-                return Value{slice(pos, end), end};
-            }
-            case '[': return readArray(pos);
-            case '<': return at(pos + 1, '<') ? readDictionary(pos) : readHexString(pos);
-            case '>': return Value{{}, pos};
-            case ']': return Value{{}, pos + 1};
-            case ')': case '{': case '}': return std::nullopt;
-            default: return readSimple(pos);
-        }
-    }
-
-    std::optional<CPdfDictEntry> Search::find(std::string_view key, const CPdfObj::SearchOptions& options) {
-        if (key.starts_with('/')) key.remove_prefix(1);
-        int angles = 0;  // "<<" counts two
-        int squares = 0;
-        size_t pos = 0;
-        while (pos < m_text.size()) {
-            switch (m_text[pos]) {
-                case '%': pos = skipComment(pos); continue;
-                case '(': pos = skipString(pos); continue;
-                case '[':
-                    ++squares;
-                    if (angles == 0) m_inArray = true;
-                    break;
-                case ']': --squares; break;
-                case '<': ++angles; break;
-                case '>':
-                    if (angles == 0 && squares == 1) break;
-                    if (--angles == 0 && squares == 0) return std::nullopt;
-                    break;
-                case '/': {
-                    if (options.depth == CPdfObj::TopLevel && angles > 2) break;
-                    const size_t end = nameEnd(pos + 1);
-                    if (pos < options.minPos || slice(pos + 1, end) != key) {
-                        // A name that stands as a value is a candidate like any key.
-                        pos = end;
-                        continue;
-                    }
-                    const auto value = readValue(end, options.names);
-                    if (!value) return std::nullopt;
-                    const size_t length = value->text.starts_with('(') ? value->text.size() : value->end - pos;
-                    if (options.maxLen > 0 && length > options.maxLen) return std::nullopt;
-                    return CPdfDictEntry{key == "T" ? fieldName(value->text) : std::string(value->text), pos,
-                                         value->end};
+            case '%':
+                pos = skipComment(pos);
+                continue;
+            case '(':
+                pos = skipString(pos);
+                continue;
+            case '[':
+                ++squares;
+                if (angles == 0) m_inArray = true;
+                break;
+            case ']':
+                --squares;
+                break;
+            case '<':
+                ++angles;
+                break;
+            case '>':
+                if (angles == 0 && squares == 1) break;
+                if (--angles == 0 && squares == 0) return std::nullopt;
+                break;
+            case '/': {
+                if (options.depth == CPdfObj::TopLevel && angles > 2) break;
+                const size_t end = nameEnd(pos + 1);
+                if (pos < options.minPos || slice(pos + 1, end) != key) {
+                    // A name that stands as a value is a candidate like any key.
+                    pos = end;
+                    continue;
                 }
-                default: break;
+                const auto value = readValue(end, options.names);
+                if (!value) return std::nullopt;
+                const size_t length = value->text.starts_with('(') ? value->text.size() : value->end - pos;
+                if (options.maxLen > 0 && length > options.maxLen) return std::nullopt;
+                return CPdfDictEntry{key == "T" ? fieldName(value->text) : std::string(value->text), pos,
+                                     value->end};
             }
-            ++pos;
+            default:
+                break;
         }
-        return std::nullopt;
+        ++pos;
     }
+    return std::nullopt;
+}
 }
 
 std::optional<CPdfDictEntry> CPdfObj::ReadDictionaryEntry2(std::string_view text, std::string_view key,

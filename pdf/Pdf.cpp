@@ -1,0 +1,45 @@
+#include "pdf/Pdf.h"
+
+#include <algorithm>
+
+#include "pdf/Numbers.h"
+
+CPdfObj* CPdf::get_pdf_obj_from_map(int objNum) const {
+    const auto found = m_objects.find(objNum);
+    return found == m_objects.end() ? nullptr : found->second.get();
+}
+
+CPdfObj* CPdf::GetReferencedObj(std::string_view reference) const {
+    const auto id = numbers::reference(reference);
+    return id ? get_pdf_obj_from_map(id->objNum) : nullptr;
+}
+
+bool CPdf::set_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj) {
+    return m_objects.try_emplace(objNum, std::move(obj)).second;
+}
+
+bool CPdf::update_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj) {
+    const auto found = m_objects.find(objNum);
+    if (found == m_objects.end()) return false;
+    found->second = std::move(obj);
+    return true;
+}
+
+int CPdf::get_max_obj_num_from_map() const {
+    int highest = 0;
+    for (const auto& [key, obj] : m_objects) highest = std::max(highest, obj->GetObjNum());
+    return highest;
+}
+
+std::optional<CPdfDictEntry> CPdf::ReadDictionaryEntry(const CPdfObj* obj, std::string_view key) {
+    return obj ? obj->ReadDictionaryEntry(key) : std::nullopt;
+}
+
+std::optional<CPdfDictEntry> CPdf::ReadDictionaryEntryWithInDict(const CPdfObj* obj, std::string_view key) {
+    return obj ? obj->ReadDictionaryEntry(key, CPdfObj::AnyDepth) : std::nullopt;
+}
+
+void CPdf::AppendToContent(std::string_view bytes, CPdfObj* obj) {
+    if (obj) obj->SetFromPos(static_cast<int>(m_content.size()));
+    m_content.append(bytes);
+}

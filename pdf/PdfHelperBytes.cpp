@@ -1,0 +1,134 @@
+#include <algorithm>
+
+#include "der/TokHelp.h"
+#include "pdf/PdfHelper.h"
+
+namespace {
+constexpr std::string_view Space = " \t\n\v\f\r";
+
+// Reads an element's header; nothing when it does not fit into the bytes.
+struct Header {
+    size_t size;
+    size_t contentLength;
+    bool indefinite;
+};
+std::optional<Header> readHeader(std::string_view bytes) {
+    if (bytes.size() < 2) return std::nullopt;
+    const auto first = static_cast<uint8_t>(bytes[1]);
+    if (first < 0x80) return Header{2, first, false};
+    const size_t count = first & 0x7f;
+    if (count > 4 || bytes.size() < 2 + count) return std::nullopt;
+    return Header{2 + count, CPdfHelper::getStreamValue(bytes.substr(2, count)), count == 0};
+}
+}
+
+std::string_view CPdfHelper::StripBrackets(std::string_view text, char open, char close) {
+    text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
+    text = text.substr(0, text.find_last_not_of(Space) + 1);
+    if (text.starts_with(open)) text.remove_prefix(1);
+    if (text.ends_with(close)) text.remove_suffix(1);
+    return text;
+}
+
+std::string_view CPdfHelper::StripReferenceArray(std::string_view text) {
+    const size_t open = text.find('[');
+    const size_t close = text.find(']', std::min(open, text.size()));
+    return close == text.npos ? std::string_view() : text.substr(open, close - open + 1);
+}
+
+std::string CPdfHelper::StringToHex(std::string_view digits) {
+    std::string hex;
+    hex.reserve(digits.size() + 1);
+    std::ranges::copy_if(digits, std::back_inserter(hex), CTokHelp::isHexDigit);
+    if (hex.size() % 2 != 0) hex += '0';
+    return CTokHelp::hexToBin(hex);
+}
+
+size_t CPdfHelper::getSeqLength(std::string_view bytes) {
+    // Elements of indefinite length hold others up to an end mark of two zero bytes; one count for all
+    // levels.
+    size_t pos = 0;
+    int open = 0;
+    do {
+        const std::string_view rest = bytes.substr(pos);
+        const auto header = readHeader(rest);
+        if (!header || header->contentLength > rest.size() - header->size) return 0;
+        pos += header->size + header->contentLength;
+        if (header->indefinite) {
+            ++open;
+        } else if (open > 0 && rest.starts_with(std::string_view("\0\0", 2))) {
+            --open;
+        }
+    } while (open > 0);
+    return pos;
+}
+
+uint32_t CPdfHelper::getStreamValue(std::string_view bytes) {
+    uint32_t value = 0;
+    for (const char byte : bytes) value = value << 8 | static_cast<uint8_t>(byte);
+    return value;
+}
+
+std::optional<std::string> CPdfHelper::TransformxRef(std::string data, int predictor, size_t columns) {
+    if (predictor == 1) return data;
+    if (predictor != 12 || columns == 0) return std::nullopt;
+    // Each row begins with the number of its PNG filter; the rows are decoded in place.
+    const size_t rows = data.size() / (columns + 1);
+    std::string zeros(columns, '\0');
+    const auto* above = reinterpret_cast<const uint8_t*>(zeros.data());
+    for (size_t row = 0; row < rows; ++row) {
+        const char filter = data[row * (columns + 1)];
+        const auto* in = reinterpret_cast<const uint8_t*>(data.data()) + row * (columns + 1) + 1;
+        auto* out = reinterpret_cast<uint8_t*>(data.data()) + row * columns;
+        for (size_t i = 0; i < columns; ++i) {
+            const int left = i > 0 ? out[i - 1] : 0;
+            const int up = above[i];
+            const int upLeft = i > 0 ? above[i - 1] : 0;
+            int prediction = 0;
+            switch (filter) {
+                case 0:
+                    break;
+                case 1:
+                    prediction = left;
+                    break;
+                case 2:
+                    prediction = up;
+                    break;
+                case 3:
+                    prediction = (left + up) / 2;
+                    break;
+                case 4: {
+                    const int estimate = left + up - upLeft;
+                    const int toLeft = std::abs(estimate - left);
+                    const int toUp = std::abs(estimate - up);
+                    const int toUpLeft = std::abs(estimate - upLeft);
+                    prediction = toLeft <= toUp && toLeft <= toUpLeft ? left : toUp <= toUpLeft ? up : upLeft;
+                    break;
+                }
+                default:
+                    return std::nullopt;
+            }
+            out[i] = static_cast<uint8_t>(in[i] + prediction);
+        }
+        above = out;
+    }
+    data.resize(rows * columns);
+    return data;
+}
+
+std::string base64_decode(std::string_view text) {
+    constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    std::string result;
+    uint32_t bits = 0;
+    int count = 0;
+    for (const char c : text) {
+        const size_t value = Alphabet.find(c);
+        if (value == Alphabet.npos) break;
+        bits = bits << 6 | static_cast<uint32_t>(value);
+        count += 6;
+        if (count < 8) continue;
+        count -= 8;
+        result += static_cast<char>(bits >> count & 0xff);
+    }
+    return result;
+}

@@ -1,0 +1,146 @@
+#include <algorithm>
+#include <set>
+
+#include "pdf/Numbers.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfHelper.h"
+#include "platform/Log.h"
+
+// Catalog, page tree, and the objects of a file that is built.
+
+namespace {
+const platform::Logger logger("CordelPDF.CPdf");
+
+// An array that stands in the entry or in an object that the entry names.
+std::string arrayValue(const CPdf& pdf, const CPdfObj& obj, std::string_view key) {
+    const auto entry = obj.ReadDictionaryEntry(key);
+    if (!entry) return {};
+    const CPdfObj* referenced = pdf.GetReferencedObj(entry->value);
+    return referenced ? referenced->GetArrayContent().value_or("") : entry->value;
+}
+}
+
+// All pages below a /Pages object, in their order.
+std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
+    std::vector<CPdfObj*> result;
+    std::vector<numbers::Reference> open;
+    std::set<int> seen;
+    const auto openKids = [&](const CPdfObj& node) {
+        const auto kids = numbers::references(arrayValue(*this, node, "/Kids"));
+        open.insert(open.end(), kids.rbegin(), kids.rend());
+        return !kids.empty();
+    };
+    if (pages) openKids(*pages);
+    while (!open.empty()) {
+        const int objNum = open.back().objNum;
+        open.pop_back();
+        CPdfObj* node = get_pdf_obj_from_map(objNum);
+        if (!node || !seen.insert(objNum).second || openKids(*node)) continue;
+        if (node->get_dictionary_type() == "/Page") result.push_back(node);
+    }
+    return result;
+}
+
+std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index) const {
+    const auto all = GetPages(pages);
+    if (index < 0 || static_cast<size_t>(index) >= all.size()) {
+        logger.debug("no page with index ", index, " among ", all.size());
+        return std::nullopt;
+    }
+    Page page{.obj = all[index]};
+
+    // Box and rotation may be inherited.
+    bool hasBox = false;
+    bool hasRotation = false;
+    std::set<const CPdfObj*> seen;
+    for (const CPdfObj* node = page.obj; node && seen.insert(node).second && !(hasBox && hasRotation);) {
+        std::array<int, 4> box{};
+        if (!hasBox && numbers::array(arrayValue(*this, *node, "/MediaBox"), box) == box.size()) {
+            page.mediaBox = box;
+            hasBox = true;
+        }
+        if (const auto rotation = node->ReadDictionaryEntry("/Rotate"); rotation && !hasRotation) {
+            page.rotation = numbers::first(rotation->value).value_or(0);
+            if (page.rotation < 0) page.rotation += 360;
+            hasRotation = true;
+        }
+        const auto parent = node->ReadDictionaryEntry("/Parent");
+        node = parent ? GetReferencedObj(parent->value) : nullptr;
+    }
+    auto& [left, bottom, right, top] = page.mediaBox;
+    if (right >= left && bottom >= top) std::swap(bottom, top);
+    return page;
+}
+
+int CPdf::GetPageNoFromObjRef(int objNum, int genNumber) const {
+    if (!m_lastTrailer.GetEncrypt().empty()) return -1021;
+    const auto entry = ReadDictionaryEntry(GetCatalog(), "/Pages");
+    const CPdfObj* tree = entry ? GetReferencedObj(entry->value) : nullptr;
+    if (!tree) return -1004;
+    const auto pages = GetPages(tree);
+    const auto found = std::ranges::find_if(pages, [&](const CPdfObj* page) {
+        return page->GetObjNum() == objNum && page->GetGenNumber() == genNumber;
+    });
+    return found == pages.end() ? 0 : static_cast<int>(found - pages.begin()) + 1;
+}
+
+CPdfObj* CPdf::GetCatalog() const {
+    return GetReferencedObj(m_lastTrailer.GetRoot());
+}
+
+CPdfObj* CPdf::GetObjWithFieldsEntry() const {
+    CPdfObj* catalog = GetCatalog();
+    const auto form = ReadDictionaryEntry(catalog, "/AcroForm");
+    if (!form) return nullptr;
+    return numbers::reference(form->value) ? GetReferencedObj(form->value) : catalog;
+}
+
+CPdfObj* CPdf::CreateObject(std::string_view comment, std::string_view content, CPdfObj::ContentType type) {
+    const int objNum = m_objNum + 1;
+    std::string text = std::to_string(objNum) + " 0 obj\r\n";
+    if (type == CPdfObj::Dictionary) text += "<<\r\n";
+    if (type == CPdfObj::Array) text += "[";
+    if (!comment.empty()) text.append("%").append(comment).append("\r\n");
+    text += content;
+    if (type == CPdfObj::Dictionary) text += "\r\n>>";
+    if (type == CPdfObj::Array) text += "]";
+    text += "\r\nendobj\r\n\r\n";
+
+    auto obj = std::make_unique<CPdfObj>(objNum, 0, -1, -1);
+    obj->SetContent(std::move(text));
+    obj->SetObjectType(type);
+    CPdfObj* created = obj.get();
+    set_pdf_obj_to_map(m_objNum, std::move(obj));
+    m_objNum = objNum;
+    return created;
+}
+
+CPdfObj* CPdf::CreateRoot(const RootEntries& entries) {
+    CPdfObj* root = CreateObject("", "", CPdfObj::Dictionary);
+    m_rootObjNum = root->GetObjNum();
+    root->AddDictionaryEntry("\t/Type", "/Catalog");
+    root->AddDictionaryEntry("\t/OpenAction", entries.openAction);
+    root->AddDictionaryEntry("\t/Names", entries.names);
+    root->AddDictionaryEntry("\t/Lang", "(de-DE)");
+    root->AddDictionaryEntry("\t/Pages", entries.pages);
+    root->AddDictionaryEntry("\t/Collection", "<</View/T /Type/Collection " + entries.collection + ">>");
+    if (!entries.metadata.empty()) root->AddDictionaryEntry("\t/Metadata", entries.metadata);
+    if (!entries.pageLabels.empty()) root->AddDictionaryEntry("\t/PageLabels", entries.pageLabels);
+    if (!entries.outputIntents.empty()) root->AddDictionaryEntry("\t/OutputIntents", entries.outputIntents);
+    return root;
+}
+
+void CPdf::CreateAcroFieldObj(CPdfObj& obj, std::string_view arrayText) {
+    // The text may begin with the key, and a bracket may be missing.
+    const size_t open = arrayText.find('[');
+    std::string array = open == arrayText.npos ? "[ " : "";
+    array += arrayText.substr(open == arrayText.npos ? 0 : open);
+    const size_t close = array.find(']');
+    if (close == array.npos) {
+        array += " ]";
+    } else {
+        array.resize(close + 1);
+    }
+    obj.SetContent(std::to_string(obj.GetObjNum()) + " " + std::to_string(obj.GetGenNumber()) + " obj\r\n" +
+                   array + "\r\nendobj\r\n");
+}

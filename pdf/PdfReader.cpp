@@ -1,0 +1,224 @@
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "pdf/Numbers.h"
+#include "pdf/Pdf.h"
+#include "platform/Log.h"
+
+// Reading a file. Keywords are searched and values taken by the dictionary search, so that files with small
+// faults open too.
+
+namespace {
+const platform::Logger logger("CordelPDF.CPdf");
+
+constexpr size_t npos = std::string_view::npos;
+constexpr size_t MaxFileSize = 1'000'000'000;
+constexpr int MaxObjects = 500'000;
+
+constexpr std::string_view Space = " \t\n\v\f\r";
+
+bool isSpace(char c) {
+    return Space.find(c) != npos;
+}
+
+size_t skipSpace(std::string_view text, size_t pos) {
+    return std::min(text.find_first_not_of(Space, pos), text.size());
+}
+
+// A keyword stands between white space; "trailer<<" and ">>startxref" are common too.
+bool isKeyword(std::string_view text, size_t pos, size_t length) {
+    const size_t end = pos + length;
+    if (end < text.size() && text[end] == '<') return true;
+    return (end >= text.size() || isSpace(text[end])) &&
+           (pos == 0 || isSpace(text[pos - 1]) || text[pos - 1] == '>');
+}
+}
+
+int CPdf::Open(const std::string& path) {
+    platform::LogScope scope(logger, "CPdf::Open");
+    logger.debug("file: ", path);
+    m_fileName = path;
+    try {
+        std::error_code error;
+        const auto size = std::filesystem::file_size(path, error);
+        if (error || size == 0) return scope.result(-1001);
+        if (size > MaxFileSize) return scope.result(-1013);
+        m_content.resize(size);
+        std::ifstream file(path, std::ios::binary);
+        if (!file.read(m_content.data(), static_cast<std::streamsize>(size))) return scope.result(-1001);
+        return scope.result(Load());
+    } catch (const std::bad_alloc&) {
+        return scope.result(-1014);
+    } catch (const std::exception& e) {
+        logger.debug(e.what());
+        return scope.result(-1001);
+    }
+}
+
+int CPdf::Load() {
+    m_stream.init(m_content.size());
+    const auto lastSection = FindLastSection();
+    if (!m_content.starts_with("%PDF-") || !lastSection) return -1029;
+    std::from_chars(m_content.data() + 5, m_content.data() + 8, m_version);
+    m_lineEnd = check_line_end_type(m_content);
+    m_linearized = CheckLinearization();
+
+    RetrievePdfTrailer(m_lastTrailer, *lastSection);
+    if (m_lastTrailer.GetSize() < 1 || m_lastTrailer.GetSize() >= MaxObjects) return -1018;
+    if (m_encrypted) return -1021;
+    if (!ReadSections(*lastSection)) return -1018;
+    check_lockstate();
+
+    if (m_lastTrailer.GetRoot().empty()) return -1060;
+    const CPdfObj* root = GetReferencedObj(m_lastTrailer.GetRoot());
+    return root && root->GetContentLen() > 0 ? 0 : -1061;
+}
+
+int CPdf::ParseContent(std::string bytes) {
+    if (bytes.empty()) return -1;
+    m_content = std::move(bytes);
+    m_stream.init(m_content.size());
+    if (const auto lastSection = FindLastSection()) {
+        RetrievePdfTrailer(m_lastTrailer, *lastSection);
+        ReadSections(*lastSection);
+    }
+    return 0;
+}
+
+CPdf::LineEnd CPdf::check_line_end_type(std::string_view text) {
+    text = text.substr(0, 99);
+    const size_t header = text.find("obj");
+    if (!text.starts_with("%PDF-") || header == npos) return NoLineEnd;
+    text.remove_prefix(header);
+    if (text.find("\r\n") != npos) return CrLf;
+    if (text.find('\r') != npos) return Cr;
+    return text.find('\n') != npos ? Lf : NoLineEnd;
+}
+
+bool CPdf::CheckLinearization() const {
+    size_t pos = 0;
+    while (pos < 1024 && pos < m_content.size() && m_content[pos] == '%') {
+        pos = skipSpace(m_content, m_content.find_first_of("\r\n", pos));
+    }
+    const size_t end = GotoNextId("endobj", pos);
+    if (end == npos) return false;
+    CPdfObj first;
+    first.SetContentView(std::string_view(m_content).substr(pos, end - pos));
+    for (const char* key : {"/Linearized", "/L", "/H", "/O", "/E", "/N", "/T"}) {
+        if (!first.ReadDictionaryEntry(key)) return false;
+    }
+    return true;
+}
+
+size_t CPdf::GotoNextId(std::string_view keyword, size_t from) const {
+    size_t pos = m_content.find(keyword, from);
+    while (pos != npos && !isKeyword(m_content, pos, keyword.size())) pos = m_content.find(keyword, pos + 1);
+    return pos;
+}
+
+// Where the last cross-reference section begins, by the file's last "startxref".
+std::optional<size_t> CPdf::FindLastSection() const {
+    const std::string_view text = m_content;
+    const size_t tail = text.size() > 1024 ? text.size() - 1024 : 0;
+    size_t startxref = text.rfind("startxref");
+    while (startxref != npos && startxref > tail && !isKeyword(text, startxref, 9)) {
+        startxref = text.rfind("startxref", startxref - 1);
+    }
+    if (startxref == npos || startxref < tail) return std::nullopt;
+    std::string_view number = text.substr(startxref + 9);
+    const auto offset = numbers::takeLong(number);
+    if (!offset || *offset < 0) return std::nullopt;
+
+    size_t section = static_cast<size_t>(*offset);
+    if (section + 4 > text.size()) {
+        // The offset is wrong: take the last table, the newest one.
+        section = text.rfind("xref", startxref);
+        while (section != npos && section > 0 && text[section - 1] == 't')
+            section = text.rfind("xref", section - 1);
+        if (section == npos) return std::nullopt;
+    }
+    section = skipSpace(text, section);
+    const std::string_view rest = text.substr(section);
+    const bool found = rest.starts_with("xref") ? GotoNextId("trailer", section) != npos
+                                                : numbers::objectHeader(rest).has_value();
+    return found ? std::optional(section) : std::nullopt;
+}
+
+// Fills the record from the section at the offset. A section that is not there leaves it without text.
+void CPdf::RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset) {
+    const std::string_view text = m_content;
+    offset = skipSpace(text, offset);
+    // Some files point a few bytes before the table.
+    const std::string_view line = text.substr(offset, text.find_first_of("\r\n", offset) - offset);
+    size_t begin = offset;
+    size_t end = npos;
+    if (const size_t xref = line.find("xref"); xref != npos) {
+        offset += xref;
+        begin = GotoNextId("trailer", offset);
+        if (begin != npos) end = GotoNextId("startxref", begin);
+    } else if (numbers::objectHeader(line)) {
+        end = GotoNextId("endobj", offset);
+        trailer.SetIsXRefStream(true);
+    }
+    trailer.SetStartXRef(static_cast<int>(offset));
+    if (end == npos) return;
+    trailer.SetFromPos(static_cast<int>(begin));
+    trailer.SetToPos(static_cast<int>(end));
+    trailer.SetContentView(text.substr(begin, end - begin));
+
+    const auto value = [&](std::string_view key) {
+        auto entry = ReadDictionaryEntry(&trailer, key);
+        if (!entry) entry = ReadDictionaryEntryWithInDict(&trailer, key);
+        if (!entry) return std::string();
+        entry->value.erase(entry->value.find_last_not_of("\r\n") + 1);
+        return entry->value;
+    };
+    if (const auto encrypt = ReadDictionaryEntry(&trailer, "/Encrypt")) {
+        trailer.SetEncrypt(encrypt->value);
+        m_encrypted = true;
+    }
+    if (const auto id = ReadDictionaryEntry(&trailer, "/ID")) trailer.SetID(id->value);
+    trailer.SetInfo(value("/Info"));
+    trailer.SetRoot(value("/Root"));
+    trailer.SetSize(numbers::first(value("/Size")).value_or(0));
+    trailer.SetPrev(numbers::first(value("/Prev")).value_or(0));
+    trailer.SetXRefStm(numbers::first(value("/XRefStm")).value_or(0));
+    if (trailer.GetIsXRefStream()) trailer.SetIndex(value("/Index"));
+}
+
+// Registers the entries of all sections, the newest first: the first one that lists an object counts.
+bool CPdf::ReadSections(size_t lastSection) {
+    std::set<int> seen{static_cast<int>(lastSection)};
+    int size = m_lastTrailer.GetSize();
+    const auto read = [&](const CPdfTrailer& trailer) {
+        // The free entries of a table may hide objects that its cross-reference stream lists, for readers
+        // that know only tables. So they come after the stream.
+        std::vector<XRefItem> freeItems;
+        const bool readable = ExtractTrailer(trailer, freeItems);
+        if (trailer.GetXRefStm() > 0 && seen.insert(trailer.GetXRefStm()).second) {
+            CPdfTrailer hidden;
+            RetrievePdfTrailer(hidden, trailer.GetXRefStm());
+            std::vector<XRefItem> none;
+            ExtractTrailer(hidden, none);
+            size = std::max(size, hidden.GetSize());
+        }
+        for (const auto& item : freeItems) SetPdfObjArrayData(item);
+        return readable;
+    };
+    if (!read(m_lastTrailer)) return false;
+    for (int prev = m_lastTrailer.GetPrev(); prev > 0 && seen.insert(prev).second;) {
+        CPdfTrailer trailer;
+        RetrievePdfTrailer(trailer, prev);
+        read(trailer);
+        size = std::max(size, trailer.GetSize());
+        prev = trailer.GetPrev();
+    }
+
+    m_lastTrailer.SetSize(size);
+    m_newTrailer = m_lastTrailer;
+    m_newTrailer.SetPrev(m_lastTrailer.GetStartXRef());
+    return RetrieveObjects();
+}

@@ -1,0 +1,125 @@
+#include <array>
+
+#include "pdf/Numbers.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfHelper.h"
+#include "platform/Log.h"
+
+// Cross-reference tables and streams: which objects there are and where they lie.
+
+namespace {
+const platform::Logger logger("CordelPDF.CPdf");
+}
+
+// The first registration of a number counts.
+void CPdf::SetPdfObjArrayData(const XRefItem& item) {
+    const auto [place, isNew] = m_objects.try_emplace(item.objNum);
+    if (!isNew) return;
+    // Objects of a higher generation are never loaded, nor those that should lie behind the file's end.
+    const bool inUse = item.inUse && item.genNumber == 0 && item.offset >= 0 &&
+                       item.offset < static_cast<int64_t>(m_content.size());
+    place->second = std::make_unique<CPdfObj>(item.objNum, static_cast<int>(item.genNumber),
+                                              inUse ? static_cast<int>(item.offset) : 0, -1);
+    CPdfObj& obj = *place->second;
+    obj.SetInUse(inUse);
+    obj.SetIsCompressed(item.compressed);
+    obj.SetCompressStreamObjNr(item.streamObjNum);
+    obj.SetPositioninStreamArray(item.streamIndex);
+}
+
+bool CPdf::ExtractTrailer(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems) {
+    if (trailer.GetContentLen() == 0) return true;
+    if (trailer.GetIsXRefStream()) return ExtractXRefStream(trailer);
+    ExtractTable(trailer, freeItems);
+    return true;
+}
+
+void CPdf::ExtractTable(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems) {
+    std::string_view text = std::string_view(m_content).substr(0, trailer.GetFromPos());
+    text.remove_prefix(trailer.GetStartXRef() + 4);
+    int objNum = 0;
+    bool firstEntry = true;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
+        std::string_view line = text.substr(0, end);
+        text.remove_prefix(std::min(end + 1, text.size()));
+
+        const auto first = numbers::takeLong(line);
+        const auto second = numbers::takeLong(line);
+        if (!first) continue;
+        line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
+        if (!second || line.empty()) {
+            objNum = static_cast<int>(*first);
+            continue;
+        }
+        XRefItem item{.objNum = objNum, .offset = *first, .genNumber = *second, .inUse = line[0] != 'f'};
+        // Some writers give the first subsection the number 1 though it begins with the head of the free
+        // list.
+        if (firstEntry && item.genNumber == 65535) item.objNum = 0;
+        firstEntry = false;
+        if (item.objNum == objNum) ++objNum;
+        if (item.inUse) {
+            SetPdfObjArrayData(item);
+        } else {
+            freeItems.push_back(item);
+        }
+    }
+}
+
+bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
+    std::array<int, 3> widths{};
+    const auto w = trailer.ReadDictionaryEntry("/W");
+    if (!w) return true;
+    numbers::array(w->value, widths);
+    if (trailer.GetSize() < 1) return false;
+    for (const int width : widths) {
+        if (width < 0 || width > 8) return false;
+    }
+    const size_t rowLength = widths[0] + widths[1] + widths[2];
+    auto data = ReadStream(trailer);
+    if (!data || rowLength == 0) return false;
+
+    if (const auto parms = trailer.ReadDictionaryEntry("/DecodeParms")) {
+        const auto number = [&](std::string_view key, int missing) {
+            const auto entry = CPdfObj::ReadDictionaryEntry2(parms->value, key);
+            return entry ? numbers::first(entry->value).value_or(missing) : missing;
+        };
+        data = CPdfHelper::TransformxRef(std::move(*data), number("/Predictor", 1),
+                                         std::max(number("/Columns", static_cast<int>(rowLength)), 0));
+        if (!data) {
+            logger.debug("cross-reference stream with an unknown predictor");
+            return true;
+        }
+    }
+
+    auto ranges = trailer.GetIndex();
+    if (ranges.empty()) ranges.push_back({0, trailer.GetSize()});
+    std::string_view rows = *data;
+    const auto takeField = [&](size_t width, int64_t missing) {
+        int64_t value = width == 0 ? missing : 0;
+        for (size_t i = 0; i < width; ++i) value = value << 8 | static_cast<uint8_t>(rows[i]);
+        rows.remove_prefix(width);
+        return value;
+    };
+    for (const auto& range : ranges) {
+        for (int i = 0; i < range.count && rows.size() >= rowLength; ++i) {
+            XRefItem item{.objNum = range.first + i};
+            const int64_t type = takeField(widths[0], 1);
+            const int64_t second = takeField(widths[1], 0);
+            const int64_t third = takeField(widths[2], 0);
+            if (type == 2) {
+                item.compressed = true;
+                item.streamObjNum = static_cast<int>(second);
+                item.streamIndex = static_cast<int>(third);
+            } else if (type == 0 || type == 1) {
+                item.inUse = type == 1;
+                item.offset = second;
+                item.genNumber = third;
+            } else {
+                continue;
+            }
+            SetPdfObjArrayData(item);
+        }
+    }
+    return true;
+}

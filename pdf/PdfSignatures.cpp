@@ -1,0 +1,208 @@
+#include "der/TokHelp.h"
+#include "pdf/Numbers.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfHelper.h"
+#include "platform/Log.h"
+
+// The signatures that a document carries: a signature is a widget that is a signature field with a value.
+
+namespace {
+const platform::Logger logger("CordelPDF.CPdf");
+
+constexpr int64_t MaxSignedLength = 1'000'000'000;
+
+// In the order of CPdf::SignatureField.
+constexpr std::string_view fieldKeys[] = {"/Reason",    "/Location",  "/M",          "/Name", "/Filter",
+                                          "/SubFilter", "/ByteRange", "/Contents",   "/FT",   "/Cert",
+                                          "/Type",      "/R",         "/ContactInfo"};
+
+bool contains(const std::optional<CPdfDictEntry>& entry, std::string_view text) {
+    return entry && entry->value.find(text) != std::string::npos;
+}
+
+bool isSignatureField(const CPdfObj& obj) {
+    return contains(obj.ReadDictionaryEntry("/FT"), "/Sig");
+}
+
+std::string utf16ToLatin1(std::string_view text) {
+    std::string result;
+    for (size_t i = 2; i + 1 < text.size(); i += 2) {
+        if (text[i] == 0 && text[i + 1] == 0) break;
+        result += text[i] == 0 ? text[i + 1] : '?';
+    }
+    return result;
+}
+
+// The text that a string stands for; other values stay as they are.
+std::string textValue(std::string value) {
+    CTokHelp::trimLeft(value, "(\t\a\r\n ");
+    CTokHelp::trimRightUnescaped(value, ")\t\a\r\n ");
+    constexpr std::string_view Utf16Mark = "\xFE\xFF";
+    if (value.starts_with('<') && value.ends_with('>')) {
+        value = CPdfHelper::StringToHex(value);
+    } else if (value.starts_with(Utf16Mark)) {
+        CTokHelp::unescapeLiteralString(value);
+    }
+    return value.starts_with(Utf16Mark) ? utf16ToLatin1(value) : value;
+}
+
+// The bytes of a string as it stands in the file.
+std::string stringBytes(std::string_view text) {
+    if (text.starts_with('<')) return CPdfHelper::StringToHex(text);
+    std::string bytes(CPdfHelper::StripBrackets(text));
+    CTokHelp::unescapeLiteralString(bytes);
+    return bytes;
+}
+}
+
+int CPdf::PdfGetNumSignatures() {
+    int count = 0;
+    for (const auto& [objNum, obj] : m_objects) {
+        if (!contains(obj->ReadDictionaryEntry("/Subtype"), "/Widget") || !isSignatureField(*obj)) continue;
+        if (!obj->ReadDictionaryEntry("/V")) continue;
+        logger.debug("signature in object ", objNum);
+        m_sigInfo.SetSignRef(count++, obj.get());
+    }
+    m_sigInfo.SetSigNum(count);
+    m_signatureCount = count;
+    return count;
+}
+
+CPdfObj* CPdf::GetPdfObjBySigIndex(int index) {
+    // A document that was read does not change, so one count serves all lookups.
+    if (!m_signatureCount) PdfGetNumSignatures();
+    return index < *m_signatureCount ? m_sigInfo.GetSignRef(index) : nullptr;
+}
+
+int CPdf::GetSignatureField(int index, SignatureField field, std::string& value, size_t minPos) {
+    value.clear();
+    const auto reference = ReadDictionaryEntry(GetPdfObjBySigIndex(index), "/V");
+    const CPdfObj* signature = reference ? GetReferencedObj(reference->value) : nullptr;
+    if (!signature) return -1;
+    auto entry = signature->ReadDictionaryEntry(fieldKeys[field - 1], CPdfObj::TopLevel, true, minPos);
+    if (!entry) return 0;
+    switch (field) {
+        case CONTENTS:
+            value = CPdfHelper::StripBrackets(entry->value, '<', '>');
+            break;
+        case CERT:
+            value = std::move(entry->value);
+            break;
+        default:
+            value = textValue(std::move(entry->value));
+    }
+    return 0;
+}
+
+int CPdf::GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges) {
+    if (!m_signatureCount) PdfGetNumSignatures();
+    if (*m_signatureCount == 0) return -113;
+    std::string value;
+    if (const int error = GetSignatureField(index, BYTERANGE, value)) return error;
+    std::array<int, 4> range{};
+    numbers::array(value, range);
+    const auto [start1, length1, start2, length2] = range;
+    const auto size = static_cast<int64_t>(m_content.size());
+    if (length1 < 0 || start2 < 0 || length2 < 0 || int64_t{length1} + length2 > MaxSignedLength ||
+        length1 > size || int64_t{start2} + length2 > size) {
+        return -22;
+    }
+    const std::string_view text = m_content;
+    ranges = {text.substr(0, length1), text.substr(start2, length2)};
+    return 0;
+}
+
+// The bytes of the hexadecimal string that the signed ranges leave out.
+int CPdf::ReadSignatureValue(int index, std::string& bytes) {
+    bytes.clear();
+    std::array<std::string_view, 2> ranges;
+    if (const int error = GetSignatureBlob(index, ranges)) return error;
+    const char* begin = ranges[0].data() + ranges[0].size();
+    const char* end = ranges[1].data();
+    if (begin < end) bytes = CPdfHelper::StringToHex({begin, end});
+    return 0;
+}
+
+int CPdf::GetSignaturePKCS1(int index, std::string& der) {
+    if (const int error = ReadSignatureValue(index, der)) return error;
+    der.resize(CPdfHelper::getSeqLength(der));
+    return der.starts_with('\x04') ? 0 : -117;
+}
+
+int CPdf::GetSignaturePKCS1Cert(int index, int certIndex, std::string& der) {
+    der.clear();
+    if (index < 0 || certIndex < 0) return -1008;
+    std::string value;
+    if (GetSignatureField(index, CERT, value) != 0) return -118;
+    std::string_view rest = value;
+    if (rest.starts_with('[')) {
+        rest = CPdfHelper::StripBrackets(rest, '[', ']');
+        for (; certIndex > 0; --certIndex) {
+            const auto skipped = CPdfHelper::ReadString(rest);
+            if (!skipped) return -118;
+            rest.remove_prefix(skipped->size());
+        }
+        rest = CPdfHelper::ReadString(rest).value_or("");
+        rest.remove_prefix(CPdfHelper::SkipWhitespaces(rest));
+    }
+    if (rest.empty() || certIndex > 0) return -118;
+    der = stringBytes(rest);
+    return 0;
+}
+
+int CPdf::GetSignaturePKCS7(int index, std::string& der) {
+    if (const int error = ReadSignatureValue(index, der)) return error;
+    // A reserved space that was never filled holds the padding.
+    if (der.empty() || der.starts_with("\x31\x31")) {
+        der.clear();
+        return -114;
+    }
+    der.resize(CPdfHelper::getSeqLength(der));
+    return der.empty() ? -115 : 0;
+}
+
+std::optional<CPdf::SignaturePosition> CPdf::GetSignaturePositions(int index) {
+    const CPdfObj* widget = GetPdfObjBySigIndex(index);
+    if (!widget) return std::nullopt;
+    SignaturePosition position;
+    if (const auto rect = widget->ReadDictionaryEntry("/Rect")) numbers::array(rect->value, position.rect);
+    const auto page = widget->ReadDictionaryEntry("/P");
+    if (const auto id = page ? numbers::reference(page->value) : std::nullopt) {
+        position.page = GetPageNoFromObjRef(id->objNum, id->genNumber);
+    }
+    return position;
+}
+
+std::vector<std::string> CPdf::create_vectorlist_of_signatures() const {
+    std::vector<std::string> names;
+    for (const auto& [objNum, obj] : m_objects) {
+        if (!isSignatureField(*obj)) continue;
+        if (auto name = obj->ReadDictionaryEntry("/T")) names.push_back(std::move(name->value));
+    }
+    return names;
+}
+
+void CPdf::check_lockstate() {
+    m_locked = false;
+    if (PdfGetNumSignatures() == 0) return;
+    const auto referenced = [this](const CPdfObj* obj, std::string_view key, CPdfObj::Depth depth) {
+        const auto entry = obj ? obj->ReadDictionaryEntry(key, depth) : std::nullopt;
+        return entry ? GetReferencedObj(entry->value) : nullptr;
+    };
+    for (const auto& [objNum, field] : m_objects) {
+        if (!isSignatureField(*field) || !field->ReadDictionaryEntry("/V")) continue;
+        const CPdfObj* signature = referenced(field.get(), "/V", CPdfObj::TopLevel);
+        const auto method = ReadDictionaryEntryWithInDict(signature, "/TransformMethod");
+        const CPdfObj* params = referenced(signature, "/TransformParams", CPdfObj::AnyDepth);
+        if (params && params->get_dictionary_type() == "/TransformParams") {
+            if (contains(method, "/FieldMDP")) {
+                m_locked |= contains(params->ReadDictionaryEntry("/Action"), "/All");
+            } else if (contains(method, "/DocMDP")) {
+                m_locked |= contains(params->ReadDictionaryEntry("/P"), "1");
+            }
+        }
+        const CPdfObj* lock = referenced(field.get(), "/Lock", CPdfObj::TopLevel);
+        m_locked |= contains(ReadDictionaryEntry(lock, "/Action"), "/All");
+    }
+    logger.debug(m_locked ? "a signature locks the document" : "the document is not locked");
+}

@@ -1,0 +1,46 @@
+#include "pdf/PdfTrailer.h"
+
+#include <random>
+
+#include "der/TokHelp.h"
+#include "pdf/Numbers.h"
+#include "pdf/PdfHelper.h"
+
+namespace {
+std::string randomDigits(size_t count) {
+    std::random_device random;
+    std::string digits;
+    while (digits.size() < count) digits += "0123456789ABCDEF"[random() % 16];
+    return digits;
+}
+
+// The digits of a literal or hexadecimal string.
+std::string hexDigits(std::string_view text) {
+    if (text.starts_with('<')) return std::string(CPdfHelper::StripBrackets(text, '<', '>'));
+    std::string bytes(text.substr(1, text.size() - 2));
+    CTokHelp::unescapeLiteralString(bytes);
+    std::string digits;
+    for (const char c : bytes) {
+        const auto byte = static_cast<unsigned char>(c);
+        digits += "0123456789ABCDEF"[byte >> 4];
+        digits += "0123456789ABCDEF"[byte & 15];
+    }
+    return digits;
+}
+}
+
+void CPdfTrailer::SetIndex(std::string_view arrayText) {
+    m_index.clear();
+    arrayText = CPdfHelper::StripBrackets(arrayText, '[', ']');
+    while (true) {
+        const auto first = numbers::take(arrayText);
+        const auto count = numbers::take(arrayText);
+        if (!first || !count) break;
+        m_index.push_back({*first, *count});
+    }
+}
+
+void CPdfTrailer::UpdateID() {
+    const auto permanent = CPdfHelper::ReadString(CPdfHelper::StripBrackets(m_id, '[', ']'));
+    if (permanent) m_id = "[ <" + hexDigits(*permanent) + "> <" + randomDigits(32) + "> ]";
+}
