@@ -37,11 +37,20 @@ std::string_view CPdfHelper::StripReferenceArray(std::string_view text) {
 }
 
 std::string CPdfHelper::StringToHex(std::string_view digits) {
-    std::string hex;
-    hex.reserve(digits.size() + 1);
-    std::ranges::copy_if(digits, std::back_inserter(hex), CTokHelp::isHexDigit);
-    if (hex.size() % 2 != 0) hex += '0';
-    return CTokHelp::hexToBin(hex);
+    std::string bytes;
+    bytes.reserve(digits.size() / 2 + 1);
+    bool isHigh = true;
+    for (const char c : digits) {
+        if (!CTokHelp::isHexDigit(c)) continue;
+        const int value = c <= '9' ? c - '0' : (c & 7) + 9;
+        if (isHigh) {
+            bytes += static_cast<char>(value << 4);
+        } else {
+            bytes.back() = static_cast<char>(bytes.back() | value);
+        }
+        isHigh = !isHigh;
+    }
+    return bytes;
 }
 
 size_t CPdfHelper::getSeqLength(std::string_view bytes) {
