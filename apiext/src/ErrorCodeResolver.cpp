@@ -1,0 +1,79 @@
+#include "apiext/src/ErrorCodeResolver.h"
+
+#include <wx/log.h>
+#include <wx/mstream.h>
+#include <wx/xml/xml.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "apiext/src/Text.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+const platform::Logger logger("CordelAPIExt.XMLErrorCodeResolver");
+
+int decodeSeverity(const wxString& keyword) {
+    const char* const keywords[] = {"INFO", "WARNING", "ERROR", "FATAL"};
+    const auto found = std::find_if(std::begin(keywords), std::end(keywords),
+                                    [&](const char* k) { return keyword.IsSameAs(k, false); });
+    return found == std::end(keywords) ? 1 : int(found - keywords) + 1;
+}
+
+CErrorCode readEntry(const wxXmlNode& node) {
+    CErrorCode entry;
+    for (const wxXmlNode* field = node.GetChildren(); field; field = field->GetNext()) {
+        const wxString name = field->GetName();
+        const wxString content = field->GetNodeContent();
+        if (name == "id") {
+            entry.id = std::atoi(content.utf8_str());
+        } else if (name == "severity") {
+            entry.severity = decodeSeverity(content);
+        } else if (name == "short") {
+            entry.shortText = content;
+        } else if (name == "full") {
+            entry.message = content;
+        }
+    }
+    return entry;
+}
+
+}
+
+bool XMLErrorCodeResolver::Initialize(const wxString& file) {
+    const auto content = platform::readFile(text::path(file));
+    if (!content) return false;
+    wxLogNull silence;  // the caller reports a broken file
+    wxMemoryInputStream stream(content->data(), content->size());
+    wxXmlDocument document;
+    if (!document.Load(stream) || !document.GetRoot()) return false;
+    for (const wxXmlNode* node = document.GetRoot()->GetChildren(); node; node = node->GetNext()) {
+        if (node->GetName() == "error-description") m_codes.push_back(readEntry(*node));
+    }
+    logger.debug("error codes read: ", m_codes.size());
+    return document.GetRoot()->GetName() == "errorcodes";
+}
+
+const CErrorCode* XMLErrorCodeResolver::find(int code) const {
+    const auto found = std::find_if(m_codes.begin(), m_codes.end(),
+                                    [&](const CErrorCode& entry) { return entry.id == code; });
+    return found == m_codes.end() ? nullptr : &*found;
+}
+
+wxString XMLErrorCodeResolver::getMessage(int code) const {
+    for (const CErrorCode* entry : {find(code), find(1)}) {
+        if (entry && !entry->message.empty()) return entry->message;
+    }
+    return {};
+}
+
+int XMLErrorCodeResolver::getSeverity(int code) const {
+    const CErrorCode* entry = find(code);
+    return entry ? entry->severity : 1;
+}
+
+}
