@@ -8,6 +8,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "apiext/src/CertEntry.h"
@@ -15,6 +16,23 @@
 #include "apiext/src/TrustedCertList.h"
 
 namespace cordelapi::core {
+
+// A certificate handle of the SSL flavour; every copy is a duplicate of its own.
+class X509Duplicate {
+public:
+    explicit X509Duplicate(void* original = nullptr);
+    X509Duplicate(const X509Duplicate& other) : X509Duplicate(other.m_handle) {}
+    X509Duplicate& operator=(X509Duplicate other) {
+        std::swap(m_handle, other.m_handle);
+        return *this;
+    }
+    ~X509Duplicate();
+
+    void* get() const { return m_handle; }
+
+private:
+    void* m_handle;
+};
 
 // One certificate, or a reference to one, with its fields read once at construction.
 // A copy is full and independent. Bytes that can't be read leave the fields empty.
@@ -41,14 +59,14 @@ public:
         wxString certID;       // on the card
         bool ssl = false;      // served by the SSL flavour of the flat signing API
         int storeIndex = -1;   // in the certificate store
-        void* x509 = nullptr;  // handle of the SSL flavour; the record keeps a duplicate
+        void* x509 = nullptr;  // handle of the SSL flavour, stays the caller's
     };
     CCertRaw(std::span<const unsigned char> der, int kind, const Source& source);
     CCertRaw(std::span<const unsigned char> der, int kind, bool ssl, const wxString& caPath);
-    explicit CCertRaw(const CCertRaw* other);  // null gives an empty record
-    CCertRaw(const CCertRaw& other);
-    CCertRaw& operator=(const CCertRaw& other);
-    ~CCertRaw() override;
+    // Null gives an empty record.
+    explicit CCertRaw(const CCertRaw* other) {
+        if (other) *this = *other;
+    }
 
     const unsigned char* getCertblob() const { return m_der.data(); }
     int getCertsize() const { return int(m_der.size()); }
@@ -120,9 +138,9 @@ public:
     int CheckChain(int model, const wxDateTime& time, const CTrustedCertList* list = nullptr) const;  // flags
     bool CheckChain(const CTrustedCertList* list) const;
     bool CheckChainSignatures(const CTrustedCertList* list) const;
-    List GetCertChain(bool excludeRoot, const CTrustedCertList* list = nullptr) const;
+    std::vector<CCertRaw> GetCertChain(bool excludeRoot, const CTrustedCertList* list = nullptr) const;
     bool buildCertChainList(const CTrustedCertList* list = nullptr);
-    const List& getCertChainList() const { return m_chain; }
+    const std::vector<CCertRaw>& getCertChainList() const { return m_chain; }
 
     bool getSSLActive() const { return m_source.ssl; }
     void setSSLActive(bool active) { m_source.ssl = active; }
@@ -134,7 +152,7 @@ public:
     void setSSLReaderID(int id) { m_source.readerID = id; }
     int getCryptoApiID() const { return m_source.storeIndex; }
     void setCryptoApiID(int index) { m_source.storeIndex = index; }
-    void* getSSLx509Cert() const { return m_source.x509; }
+    void* getSSLx509Cert() const { return m_x509.get(); }
     wxString getSSLCaPath() const { return m_caPath; }
     void setSSLCaPath(const wxString& path) { m_caPath = path; }
 
@@ -155,12 +173,13 @@ private:
     void readReference();
     void readAttributeCertificate();
     void decodeKeyUsage(long bits);
-    bool hasQcStatement(const wxString& oid) const;
-    bool isInside(const wxDateTime& time) const;
+    bool hasQcStatement(const char* oid) const;
+    bool isInside(const wxDateTime& time) const { return m_validFrom <= time && time <= m_validTo; }
 
     std::vector<unsigned char> m_der;
     int m_kind = CERT;
     Source m_source;
+    X509Duplicate m_x509;
     wxString m_caPath;
     wxString m_version;
     wxDateTime m_validFrom{time_t(0)};
@@ -187,7 +206,7 @@ private:
     std::vector<CCertExtension> m_extensions;
     long m_keyUsage = 0;
     wxArrayString m_keyUsageNames;
-    List m_chain;
+    std::vector<CCertRaw> m_chain;
     wxDateTime m_signatureTime{time_t(0)};
     CRevokationCache* m_revocationCache = nullptr;
     std::optional<CTrustedCertListItem> m_trustedItem;

@@ -6,8 +6,7 @@
 #include <vector>
 
 #include "apiext/src/CertRaw.h"
-
-struct _ASN1_CERT_BLOB;
+#include "crypto/CertBlob.h"
 
 namespace cordelapi::core {
 
@@ -29,8 +28,8 @@ public:
     bool isSessionOpen() const { return m_handle != nullptr; }
     unsigned long* getSessionHandle() const { return m_handle; }
     const CCertRaw* getCertificate() const { return m_certificate; }
-    const CCertRaw::List& getCertificateChain() const { return m_chain; }
-    _ASN1_CERT_BLOB* getCertificateChainList();  // null without a chain
+    const std::vector<CCertRaw>& getCertificateChain() const { return m_chain; }
+    const std::vector<_ASN1_CERT_BLOB>& getCertificateChainList() const { return m_chainBlobs; }
     int getCertificateChainListSize() const { return int(m_chain.size()); }
     bool hasErrorOnBuildCertificateChain() const { return m_chainError; }
     int getErrorCode() const { return m_errorCode; }
@@ -46,7 +45,7 @@ private:
     const CCertRaw* m_certificate = nullptr;  // the caller's
     bool m_ssl = false;  // remembered at opening: the certificate may be gone when the session closes
     unsigned long* m_handle = nullptr;
-    CCertRaw::List m_chain;
+    std::vector<CCertRaw> m_chain;
     std::vector<_ASN1_CERT_BLOB> m_chainBlobs;
     bool m_chainError = false;
     int m_errorCode = -1422;

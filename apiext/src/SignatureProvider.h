@@ -112,6 +112,8 @@ public:
     static wxString getReaderName(int reader);
     static int getNumCertSSL(int reader);
     static int getReaderPINPADSupport(int reader);
+    static wxString getCertFieldSSL(int reader, int index, const char* field);
+    static int SSLChangePIN(int reader, const wxString& oldPin, const wxString& newPin);  // 0 when changed
 
     // Certificates of the current key mode, in the order of their source.
     CCertRaw::List GetCertificates(bool withoutCA) const;
@@ -119,6 +121,12 @@ public:
     std::unique_ptr<CCertRaw> GetCertificate(int reader, int index) const;
     std::unique_ptr<CCertRaw> GetCertificate(const wxString& serialNumber) const;
     std::unique_ptr<CCertRaw> GetSoftwareCertificate(const wxString& file, const wxString& password) const;
+    std::unique_ptr<CCertRaw> GetCertificateP12(const wxString& file);  // asks for a missing password
+    static wxString GetPassword();                                      // from the terminal, without echo
+
+    // The trusted certificates of the SSL flavour: those of the CA folder and, when wanted, of the stores.
+    int InitSSLCertStore(bool addStores, bool systemStore, bool localMachine);
+    int CountSSLCertStoreCerts(bool addStores, bool systemStore, bool localMachine) const;
 
     // Never null: ask the session whether it is open. Without the silent form the key source asks for the
     // PIN.
@@ -148,8 +156,6 @@ public:
 
 private:
     CSignatureStatus status(int code) const;
-    wxString getErrorMessage(int code) const;
-    int getErrorSeverity(int code) const;
     void AssignProxySettings();
     void ResetProxySettings();
 

@@ -2,23 +2,7 @@
 
 #include <wx/string.h>
 
-#include <cstdint>
-
-// Filled by the SSL flavour of the flat signing API, hence its fixed layout.
-struct FSmartCardInfos {
-    int32_t readerIndex;
-    int32_t profileType;
-    uint8_t present;
-    uint8_t unused1[3];
-    int32_t paceType;
-    int32_t pacePinLength;
-    char readerName[256];    // UTF-8
-    char serialNumber[256];  // UTF-8
-    uint8_t pinPad;
-    uint8_t paceDirect;
-    uint8_t unused2[6];
-};
-static_assert(sizeof(FSmartCardInfos) == 540);
+#include "api-ssl/cordelapissl.h"
 
 namespace cordelapi::core {
 

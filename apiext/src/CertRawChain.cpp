@@ -1,0 +1,113 @@
+// The issuers above a certificate.
+#include "apiext/src/CertRaw.h"
+#include "apiext/src/FlatApi.h"
+#include "apiext/src/Text.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+enum ChainFlag : uint32_t {
+    SELF_SIGNED = 0x80800000,
+    OUTSIDE_VALIDITY = 0x80008000,
+    NO_ISSUER = 0x80010000,
+    WRONG_SIGNATURE = 0x80000008
+};
+
+const int chainModel = 1;
+
+// Certificates that issue each other would go round for ever.
+const int longestChain = 20;
+
+}
+
+int CCertRaw::GetChainSize() const {
+    const auto length = uint32_t(m_der.size());
+    return m_source.ssl
+               ? callOr(0, apiSSL().sslCERT_getChainSize, m_der.data(), length, text::path(m_caPath).c_str())
+               : callOr(0, api().CERT_getChainSize, m_der.data(), length);
+}
+
+std::unique_ptr<CCertRaw> CCertRaw::GetCaCert(const CCertRaw* cert, const CTrustedCertList* list) {
+    if (!cert) return nullptr;
+    std::vector<unsigned char> buffer(cordelapi_room::certificate);
+    unsigned char* der = buffer.data();
+    uint32_t length = 0;
+    const bool ssl = cert->getSSLActive();
+    const int result =
+        ssl ? callOr(-1, apiSSL().sslCERT_getNextChainCert, cert->getCertblob(),
+                     uint32_t(cert->getCertsize()), &der, &length, text::path(cert->m_caPath).c_str())
+            : callOr(-1, api().CERT_getNextChainCert, cert->getCertblob(), uint32_t(cert->getCertsize()),
+                     &der, &length);
+    if (result != 0 || length == 0 || length > buffer.size()) return nullptr;
+    auto issuer = std::make_unique<CCertRaw>(std::span(buffer.data(), length), CERT, ssl,
+                                             ssl ? cert->m_caPath : wxString());
+    if (list) issuer->setTrustedCertListItem(list->findTrustedCertRaw(issuer.get()));
+    return issuer;
+}
+
+bool CCertRaw::CheckCertSignature(const CCertRaw& cert, const CCertRaw& issuer) const {
+    const auto length = uint32_t(cert.getCertsize());
+    const auto issuerLength = uint32_t(issuer.getCertsize());
+    return (m_source.ssl ? callOr(-1, apiSSL().sslCERT_checkCertSignature, cert.getCertblob(), length,
+                                  issuer.getCertblob(), issuerLength, text::utf8(m_caPath).c_str())
+                         : callOr(-1, api().CERT_checkCertSignature, cert.getCertblob(), length,
+                                  issuer.getCertblob(), issuerLength)) == 0;
+}
+
+int CCertRaw::CheckChain(int model, const wxDateTime& time, const CTrustedCertList* list) const {
+    if (isSelfsigned()) return int(SELF_SIGNED);
+    uint32_t flags = 0;
+    bool trusted = false;
+    wxDateTime checkTime = time;
+    const CCertRaw* cert = this;
+    std::unique_ptr<CCertRaw> held;
+    for (int left = std::min(GetChainSize(), longestChain); left > 0; --left) {
+        if (!cert->isInside(checkTime)) flags |= OUTSIDE_VALIDITY;
+        auto issuer = GetCaCert(cert, list);
+        if (!issuer) return int(flags | NO_ISSUER);
+        if (!CheckCertSignature(*cert, *issuer)) flags |= WRONG_SIGNATURE;
+        trusted |= issuer->isOnTrustedCertList();
+        // In the chain model an issuer must have been valid when it issued, not when the signature was made.
+        if (model == chainModel) checkTime = cert->getValidFrom();
+        held = std::move(issuer);
+        cert = held.get();
+    }
+    if (!cert->isSelfsigned() && !trusted) flags |= NO_ISSUER;
+    return int(flags);
+}
+
+bool CCertRaw::CheckChain(const CTrustedCertList* list) const {
+    return isSelfsigned() || !GetCertChain(false, list).empty();
+}
+
+bool CCertRaw::CheckChainSignatures(const CTrustedCertList* list) const {
+    const std::vector<CCertRaw> chain = GetCertChain(false, list);
+    const CCertRaw* cert = this;
+    for (const CCertRaw& issuer : chain) {
+        if (!CheckCertSignature(*cert, issuer)) return false;
+        cert = &issuer;
+    }
+    return cert->isSelfsigned() ? CheckCertSignature(*cert, *cert) : !chain.empty();
+}
+
+std::vector<CCertRaw> CCertRaw::GetCertChain(bool excludeRoot, const CTrustedCertList* list) const {
+    std::vector<CCertRaw> chain;
+    bool trusted = false;
+    auto issuer = GetCaCert(this, list);
+    for (int left = longestChain; issuer && left > 0; --left) {
+        const bool root = issuer->isSelfsigned();
+        trusted |= root || issuer->isOnTrustedCertList();
+        if (!root || !excludeRoot) chain.push_back(*issuer);
+        issuer = root ? nullptr : GetCaCert(issuer.get(), list);
+    }
+    if (!excludeRoot && !trusted) chain.clear();
+    return chain;
+}
+
+bool CCertRaw::buildCertChainList(const CTrustedCertList* list) {
+    m_chain = GetCertChain(false, list);
+    return !m_chain.empty();
+}
+
+}

@@ -1,0 +1,220 @@
+// The provider's certificates, card readers and sign sessions.
+#include <termios.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "apiext/src/FlatApi.h"
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
+#include "platform/Log.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+const platform::Logger logger("CordelAPIExt.CSignatureProvider");
+
+const int noSession = -1414;    // unless the SSL flavour names another reason
+const size_t fieldRoom = 1024;  // certificate ids and fields of the SSL flavour
+
+const char* orNull(const std::string& text) {
+    return text.empty() ? nullptr : text.c_str();
+}
+
+// The record of a certificate that the SSL flavour opened; the handle is released in any case.
+std::unique_ptr<CCertRaw> takeX509(X509Handle handle, CCertRaw::Source source) {
+    if (!handle) return nullptr;
+    std::unique_ptr<CCertRaw> certificate;
+    const int length = callOr(0, apiSSL().GetCertX509RawLength, handle);
+    unsigned char* der = callOr(static_cast<unsigned char*>(nullptr), apiSSL().GetCertX509Raw, handle);
+    if (der && length > 0) {
+        source.ssl = true;
+        source.x509 = handle;
+        certificate = std::make_unique<CCertRaw>(std::span(der, size_t(length)), CCertRaw::CERT, source);
+    }
+    if (der && apiSSL().FreeOpenSSL) apiSSL().FreeOpenSSL(der);
+    if (apiSSL().FreeCertX509) apiSSL().FreeCertX509(handle);
+    return certificate;
+}
+
+}
+
+int CSignatureProvider::getMaxReader() {
+    return callOr(0, apiSSL().GetMaxReadersSSL);
+}
+
+int CSignatureProvider::getNumReaders() {
+    return callOr(0, apiSSL().GetNumReadersSSL);
+}
+
+wxString CSignatureProvider::getReaderName(int reader) {
+    if (reader < 0 || reader >= getNumReaders()) return {};
+    return text::fromBytes(callOr(static_cast<const char*>(nullptr), apiSSL().GetReaderNameSSL, reader));
+}
+
+int CSignatureProvider::getNumCertSSL(int reader) {
+    return callOr(0, apiSSL().GetNumCertSSL, reader);
+}
+
+int CSignatureProvider::getReaderPINPADSupport(int reader) {
+    return callOr(0, apiSSL().SC_GetReaderPINPADSupport, reader);
+}
+
+wxString CSignatureProvider::getCertFieldSSL(int reader, int index, const char* field) {
+    char id[fieldRoom] = {};
+    const X509Handle handle = callOr(X509Handle(), apiSSL().GetCertX509, reader, index, id);
+    if (!handle) return {};
+    char value[fieldRoom] = {};
+    int length = 0;
+    const bool isId = std::string_view(field) == "CERTID";
+    if (!isId && callOr(-1, apiSSL().GetCertFieldX509, handle, field, value, &length) != 0) value[0] = 0;
+    if (apiSSL().FreeCertX509) apiSSL().FreeCertX509(handle);
+    return text::fromBytes(isId ? id : value);
+}
+
+CCertRaw::List CSignatureProvider::GetCertificates(bool withoutCA) const {
+    const platform::LogScope scope(logger, "CSignatureProvider::GetCertificates", platform::LogLevel::info);
+    const int count = !m_sslActive       ? callOr(0, api().GetNumCert)
+                      : m_softcertActive ? 1
+                                         : getNumCertSSL(m_readerID);
+    CCertRaw::List certificates;
+    for (int i = 0; i < count; ++i) {
+        auto certificate = !m_sslActive       ? GetCertificate(i)
+                           : m_softcertActive ? GetSoftwareCertificate(m_p12File, m_p12Password)
+                                              : GetCertificate(m_readerID, i);
+        if (certificate && !(withoutCA && certificate->isCaCert()))
+            certificates.push_back(std::move(certificate));
+    }
+    return certificates;
+}
+
+std::unique_ptr<CCertRaw> CSignatureProvider::GetCertificate(int index) const {
+    const int length = callOr(0, api().GetCertRawLength, index);
+    const unsigned char* der = callOr(static_cast<const unsigned char*>(nullptr), api().GetCertRaw, index);
+    if (!der || length <= 0) return nullptr;
+    CCertRaw::Source source;
+    source.storeIndex = index;
+    return std::make_unique<CCertRaw>(std::span(der, size_t(length)), CCertRaw::CERT, source);
+}
+
+std::unique_ptr<CCertRaw> CSignatureProvider::GetCertificate(int reader, int index) const {
+    char id[fieldRoom] = {};
+    const X509Handle handle = callOr(X509Handle(), apiSSL().GetCertX509, reader, index, id);
+    CCertRaw::Source source;
+    source.readerID = reader;
+    source.slotID = index;
+    source.certID = text::fromLatin1(id);
+    return takeX509(handle, source);
+}
+
+std::unique_ptr<CCertRaw> CSignatureProvider::GetCertificate(const wxString& serialNumber) const {
+    const std::string wanted = text::latin1(serialNumber);
+    for (int i = 0, count = callOr(0, api().GetNumCert); i < count; ++i) {
+        char serial[cordelapi_room::certificateField] = {};
+        int length = 0;
+        if (callOr(-1, api().GetCertField, i, "SERIALNUMBER", serial, &length) == 0 && serial == wanted) {
+            return GetCertificate(i);
+        }
+    }
+    return nullptr;
+}
+
+std::unique_ptr<CCertRaw> CSignatureProvider::GetSoftwareCertificate(const wxString& file,
+                                                                     const wxString& password) const {
+    if (!m_sslActive) return nullptr;
+    auto certificate = takeX509(callOr(X509Handle(), apiSSL().GetCertX509_P12, text::path(file).c_str(),
+                                       text::latin1(password).c_str()),
+                                {});
+    if (certificate) certificate->setSSLCaPath(m_caPath);
+    return certificate;
+}
+
+std::unique_ptr<CCertRaw> CSignatureProvider::GetCertificateP12(const wxString& file) {
+    if (m_p12Password.empty()) m_p12Password = GetPassword();
+    return GetSoftwareCertificate(file, m_p12Password);
+}
+
+// Without a terminal there is nobody to ask, and the answer is empty.
+wxString CSignatureProvider::GetPassword() {
+    termios shown;
+    if (tcgetattr(STDIN_FILENO, &shown) != 0) return {};
+    std::fputs("Please enter P12 Password : ", stderr);
+    termios hidden = shown;
+    hidden.c_lflag &= ~tcflag_t(ECHO | ICANON);
+    tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden);
+    std::string password;
+    for (char c; password.size() < 127 && read(STDIN_FILENO, &c, 1) == 1 && c != '\r' && c != '\n';)
+        password += c;
+    tcsetattr(STDIN_FILENO, TCSAFLUSH, &shown);
+    std::fputs("\n", stderr);
+    return text::fromBytes(password);
+}
+
+int CSignatureProvider::InitSSLCertStore(bool addStores, bool systemStore, bool localMachine) {
+    if (!m_sslActive) return 0;
+    if (apiSSL().sslCleanUpCAStore) apiSSL().sslCleanUpCAStore();
+    int count = m_caPath.empty() ? 0 : callOr(0, apiSSL().sslInitCAStore, text::path(m_caPath).c_str());
+    if (addStores && apiSSL().AddCertToSSLStore) {
+        count += callOr(0, api().AddCertStoreCertsToSSLStore, systemStore, localMachine,
+                        apiSSL().AddCertToSSLStore);
+    }
+    return count;
+}
+
+int CSignatureProvider::CountSSLCertStoreCerts(bool addStores, bool systemStore, bool localMachine) const {
+    if (!m_sslActive) return 0;
+    int count = m_caPath.empty() ? 0 : callOr(0, apiSSL().sslCountCAStoreCerts, text::path(m_caPath).c_str());
+    if (addStores) count += callOr(0, api().CountCertStoreCertsToSSLStore, systemStore, localMachine);
+    return count;
+}
+
+std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSession(const CCertRaw* certificate,
+                                                                  const wxString& pacePIN) {
+    const std::lock_guard lock(signingLock());
+    const platform::LogScope scope(logger, "OpenSignSession");
+    auto session = std::make_unique<CSignSession>();
+    if (!certificate) return session;
+    SignSessionHandle handle = nullptr;
+    int error = 0;
+    if (!m_sslActive) {
+        handle = callOr(handle, api().OpenSignSessionWithPINEx, certificate->getCryptoApiID(), m_hashAlgo);
+    } else {
+        error = noSession;
+        const bool file = certificate->getSSLReaderID() == -1;
+        const std::string id = file ? std::string() : text::latin1(certificate->getSSLCertID());
+        const std::string p12File = file ? text::path(m_p12File) : std::string();
+        const std::string p12Password = file ? text::latin1(m_p12Password) : std::string();
+        const std::string pace = file ? std::string() : text::latin1(pacePIN);
+        handle = callOr(handle, apiSSL().OpenSignSessionWithPINSSL, certificate->getSSLReaderID(),
+                        file ? -1 : certificate->getSSLSlotID(), id.c_str(), file ? p12File.c_str() : nullptr,
+                        file ? p12Password.c_str() : nullptr, nullptr, orNull(pace), m_hashAlgo, &error);
+    }
+    session->openSession(certificate, handle, m_addChain, m_caPath, error);
+    return session;
+}
+
+std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSessionSilent(const CCertRaw* certificate,
+                                                                        const wxString& pin,
+                                                                        const wxString& pacePIN) {
+    const std::lock_guard lock(signingLock());
+    const platform::LogScope scope(logger, "OpenSignSessionSilent");
+    auto session = std::make_unique<CSignSession>();
+    if (!certificate) return session;
+    SignSessionHandle handle = nullptr;
+    int error = 0;
+    if (!m_sslActive) {
+        handle = callOr(handle, api().OpenSignSessionEx, certificate->getCryptoApiID(), m_hashAlgo, false);
+    } else {
+        error = noSession;
+        const std::string pinText = text::latin1(pin);
+        const std::string pace = text::latin1(pacePIN);
+        handle = callOr(handle, apiSSL().OpenSignSessionSSL, certificate->getSSLReaderID(),
+                        certificate->getSSLSlotID(), text::latin1(certificate->getSSLCertID()).c_str(),
+                        nullptr, nullptr, orNull(pinText), orNull(pace), m_hashAlgo, &error);
+    }
+    session->openSession(certificate, handle, m_addChain, m_caPath, error);
+    return session;
+}
+
+}

@@ -1,0 +1,220 @@
+// Signing and time-stamping of documents.
+#include "apiext/src/FlatApi.h"
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
+#include "apiext/src/VisibleSignature.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+const platform::Logger logger("CordelAPIExt.CSignatureProvider");
+
+enum : int { SAME_FILE = -35, OUTPUT_FILE = -36, INPUT_FILE = -1012, NO_VALIDATION_DATA = -1409 };
+
+// What every signing function is told. In the SSL flavour a certificate is a handle, else its place in the
+// store.
+struct Job {
+    std::string input;
+    std::string output;
+    const CSignatureDescriptor& descriptor;
+    const CCertRaw& certificate;
+    SignSessionHandle session;
+    const _ASN1_CERT_BLOB* chain;
+    int chainLength;
+
+    // `key` is what the function takes between the paths and the session.
+    template <class Function, class... Key>
+    int sign(const char* name, Function* function, Key... key) const {
+        if (!function) return missing(name);
+        return function(input.c_str(), output.c_str(), key..., session, descriptor.getSignatureHashAlgo(),
+                        chain, chainLength);
+    }
+
+    static int missing(const char* name) {
+        logger.error(name, " == NULL");
+        return CSignatureStatus::NOT_AVAILABLE;
+    }
+};
+
+int pageIndex(const CSignatureDescriptor& descriptor) {
+    switch (descriptor.getPageID()) {
+        case 1:
+            return -1;
+        case 2:
+            return descriptor.getPageNumber() - 1;
+        default:
+            return 0;
+    }
+}
+
+int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
+    const CSignatureDescriptor& descriptor = job.descriptor;
+    const CSignatureFormField* fields =
+        descriptor.isVisibleSignature() ? descriptor.getFormfields() : nullptr;
+    const bool visible = fields && fields->getSignature();
+    const std::string reason = text::latin1(descriptor.getReason());
+    const std::string location = text::latin1(descriptor.getLocation());
+    const std::string contact = text::latin1(descriptor.getContactInfo());
+    const std::string signer = text::latin1(job.certificate.getDisplayname());
+    const int hash = descriptor.getSignatureHashAlgo();
+    const int lock = descriptor.getLockAfterSignLockAction();
+    unsigned char token[cordelapi_room::timestampToken];
+    uint32_t tokenLength = 0;
+
+    if (ssl && !visible) {
+        const auto function = apiSSL().SignPDFDocumentSSL2008;
+        if (!function) return Job::missing("SignPDFDocumentSSLEx");
+        return function(job.input.c_str(), job.output.c_str(), reason.c_str(), location.c_str(),
+                        signer.c_str(), PDFdate(time).c_str(), job.certificate.getSSLx509Cert(), job.session,
+                        hash, job.chain, job.chainLength, token, &tokenLength, lock, contact.c_str());
+    }
+
+    // A box without extent makes an invisible signature.
+    VisibleSignature appearance{{}, PDFdate(time)};
+    int page = 0, width = 0, height = 0;
+    std::string background;
+    if (visible) {
+        appearance = buildVisibleSignature(*fields, descriptor, job.certificate, time);
+        page = pageIndex(descriptor);
+        width = descriptor.getFormfieldBoxWidth();
+        height = descriptor.getFormfieldBoxHeight();
+        if (fields->getBackground()) background = text::path(fields->getBackground()->getContent());
+    }
+    const int anchor = descriptor.getFormfieldAnchor();
+    const int x = descriptor.getFormfieldXOrigin();
+    const int y = descriptor.getFormfieldYOrigin();
+    const bool hasBackground = visible && fields->getBackground();
+    const int count = int(appearance.lines.size());
+    if (ssl) {
+        const auto function = apiSSL().SignPDFDocumentVisibleSSL2008;
+        if (!function) return Job::missing("SignPDFDocumentVisibleSSLEx");
+        return function(job.input.c_str(), job.output.c_str(), page, anchor, x, y, width, height, 0,
+                        reason.c_str(), location.c_str(), signer.c_str(), appearance.date.c_str(),
+                        job.certificate.getSSLx509Cert(), job.session, descriptor.isShowAdobeLayer(),
+                        hasBackground, background.c_str(), appearance.lines.data(), count, hash, job.chain,
+                        job.chainLength, token, &tokenLength, lock, descriptor.isIgnorePNGTransparency(),
+                        contact.c_str());
+    }
+    const auto function = api().SignPDFDocumentVisible2008;
+    if (!function) return Job::missing("SignPDFDocumentVisibleEx");
+    return function(job.input.c_str(), job.output.c_str(), page, anchor, x, y, width, height,
+                    job.certificate.getCryptoApiID(), 0, reason.c_str(), location.c_str(), signer.c_str(),
+                    appearance.date.c_str(), job.session, descriptor.isShowAdobeLayer(), hasBackground,
+                    background.c_str(), appearance.lines.data(), count, hash, job.chain, job.chainLength,
+                    token, &tokenLength, lock, descriptor.isIgnorePNGTransparency(), contact.c_str());
+}
+
+int sign(const Job& job, bool ssl, const wxDateTime& time) {
+    const CSignatureDescriptor& descriptor = job.descriptor;
+    const int storeIndex = job.certificate.getCryptoApiID();
+    const X509Handle handle = job.certificate.getSSLx509Cert();
+    if (descriptor.isEmbeddedSignature()) return signPdf(job, ssl, time);
+    if (descriptor.isTiffEmbeddedSignature()) {
+        logger.info("create a embedded tiff signature(s)");
+        return ssl ? job.sign("SignTIFFDocumentSSL", apiSSL().SignTIFFDocumentSSL, nullptr, handle)
+                   : job.sign("SignTIFFDocument", api().SignTIFFDocument, storeIndex, nullptr);
+    }
+    if (descriptor.isEnvelopedSignature()) {
+        logger.info("create a detached signature - aka S/MIME aka PKCS#7-Style P7M");
+        return ssl ? job.sign("SignDocumentEnvelopedSSLEx", apiSSL().SignDocumentEnvelopedSSL2008, handle)
+                   : job.sign("SignDocumentEnvelopedEx", api().SignDocumentEnveloped2008, storeIndex);
+    }
+    if (descriptor.isDigestSignature()) {
+        logger.error("SignHashRaw not implemented");
+        return CSignatureStatus::NOT_AVAILABLE;
+    }
+    logger.info("create a detached signature - aka S/MIME aka PKCS#7-Style");
+    return ssl ? job.sign("SignDocumentDetachedSSLEx", apiSSL().SignDocumentDetachedSSL2008, handle)
+               : job.sign("SignDocumentDetachedEx", api().SignDocumentDetached2008, storeIndex);
+}
+
+// An exception of a library below ends the document, not the server.
+template <class Function>
+int guarded(const std::string& file, Function function) {
+    try {
+        return function();
+    } catch (const std::exception& error) {
+        logger.fatal("fatal execution error occured on processing document ", file, " -> ", error.what());
+    } catch (...) {
+        logger.fatal("fatal execution error occured on processing document ", file);
+    }
+    return CSignatureStatus::NOT_AVAILABLE;
+}
+
+}
+
+CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, const wxString& outputFile,
+                                                  const CSignatureDescriptor* descriptor,
+                                                  const CCertRaw* certificate, CSignSession* session) {
+    const std::lock_guard lock(signingLock());
+    platform::LogScope scope(logger, "SignDocument", platform::LogLevel::info);
+    const wxDateTime signingTime = wxDateTime::Now();
+    SetTimeStampSignCert(nullptr);
+    if (!descriptor || !certificate) return status(CSignatureStatus::NOT_AVAILABLE);
+
+    wxString reason;
+    if (!certificate->isValidSigningTime(signingTime, &reason)) {
+        CSignatureStatus invalid = status(CSignatureStatus::CERTIFICATE_NOT_VALID);
+        if (!reason.empty()) invalid.setErrorDescription(invalid.getErrorDescription() + " [" + reason + "]");
+        return invalid;
+    }
+
+    // The flat signing APIs keep the server's address for all following calls.
+    const auto setServer = m_sslActive ? apiSSL().setTsServerUrlSSL : api().setTsServerUrl;
+    const bool timestamped = descriptor->isTimestampedSignature();
+    if (timestamped && !setServer) return status(Job::missing("setTsServerUrl"));
+    if (setServer) setServer(timestamped ? text::latin1(descriptor->getTimestampURL()).c_str() : nullptr);
+
+    Job job{text::path(inputFile), text::path(outputFile), *descriptor, *certificate, nullptr, nullptr, 0};
+    if (session) {
+        job.session = session->getSessionHandle();
+        job.chain = session->getCertificateChainList().data();
+        job.chainLength = session->getCertificateChainListSize();
+    }
+    int code = guarded(job.input, [&] { return sign(job, m_sslActive, signingTime); });
+    if (code == 0 && descriptor->isEmbeddedSignature() && m_addDSS) {
+        // Revocation data can't be collected yet, and a document without it isn't what was asked for.
+        logger.error("AppendDSSInformationToPDF: No DSS Information found!");
+        code = NO_VALIDATION_DATA;
+    }
+    return status(scope.result(code));
+}
+
+CSignatureStatus CSignatureProvider::TimestampDocument(const wxString& inputFile, const wxString& outputFile,
+                                                       const CSignatureDescriptor* descriptor) {
+    const std::lock_guard lock(signingLock());
+    platform::LogScope scope(logger, "TimestampDocument", platform::LogLevel::info);
+    SetTimeStampSignCert(nullptr);
+    const std::string input = text::path(inputFile);
+    const std::string output = text::path(outputFile);
+    if (platform::isSameFile(input, output)) return status(SAME_FILE);
+    const auto function = m_sslActive ? apiSSL().GetTimestampRFC3161SSL : api().GetTimestampRFC3161;
+    if (!descriptor || !function) return status(Job::missing("GetTimestampRFC3161"));
+    const auto data = platform::readFile(input);
+    if (!data) return status(INPUT_FILE);
+
+    platform::Bytes token(cordelapi_room::timestampToken);
+    platform::Bytes response(cordelapi_room::timestampResponse);
+    auto tokenLength = uint32_t(token.size());
+    uint32_t responseLength = 0;
+    int code = guarded(input, [&] {
+        return function(
+            data->data(), uint32_t(data->size()), text::latin1(descriptor->getTimestampURL()).c_str(),
+            descriptor->getSignatureHashAlgo(), token.data(), &tokenLength, response.data(), &responseLength);
+    });
+    if (code == 0 && !platform::writeFile(output, std::span(token).first(tokenLength))) code = OUTPUT_FILE;
+    return status(scope.result(code));
+}
+
+bool CSignatureProvider::ConvertImage(const wxString& imageFile, const wxString& pdfFile) {
+    const std::lock_guard lock(signingLock());
+    const std::string image = text::path(imageFile);
+    return guarded(image, [&] {
+               return callOr(-1, api().Image2Pdf, image.c_str(), text::path(pdfFile).c_str());
+           }) == 0;
+}
+
+}

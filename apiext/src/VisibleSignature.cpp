@@ -1,0 +1,117 @@
+#include "apiext/src/VisibleSignature.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <ctime>
+
+#include "apiext/src/Messages.h"
+#include "apiext/src/Text.h"
+#include "apiext/src/XMLTools.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+std::tm localTime(const wxDateTime& time) {
+    const auto seconds = std::time_t(time.GetValue().GetValue() / 1000);  // GetTicks() ends in 2038
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    return local;
+}
+
+std::string pdfDate(const wxDateTime& time, int offsetMinutes) {
+    const wxString clock =
+        (time + wxTimeSpan::Minutes(offsetMinutes)).Format("D:%Y%m%d%H%M%S", wxDateTime::UTC);
+    const int size = std::abs(offsetMinutes);
+    return text::latin1(
+        clock + wxString::Format("%c%02d'%02d'", offsetMinutes < 0 ? '-' : '+', size / 60, size % 60));
+}
+
+wxString dateText(const CSignatureFormFieldElement& element, const wxDateTime& signingTime) {
+    const wxDateTime time = XMLTools::AddTimeOffset(signingTime, element.getTimeOffset());
+    const bool utc = element.getContentId() == CSignatureFormFieldElement::SIG_DATEUTC;
+    if (!element.getFormatStr().empty()) {
+        return XMLTools::formatDateTime(time, element.getFormatStr(),
+                                        utc ? wxDateTime::UTC : wxDateTime::Local);
+    }
+    const wxString text = XMLTools::formatDateTime(time, I18N::CMsg::getMsgText(I18N::CMsg::DATE_TIME_FORMAT),
+                                                   utc ? wxDateTime::UTC : wxDateTime::Local);
+    if (utc) return text + XMLTools::FormatUTCString(element.getTimeOffset());
+    if (element.getContentId() != CSignatureFormFieldElement::SIG_DATETZ) return text;
+    return text + (localTime(signingTime).tm_isdst > 0 ? " [CEST]" : " [CET]");
+}
+
+wxString lineText(const CSignatureFormFieldElement& element, const CSignatureDescriptor& descriptor,
+                  const CCertRaw& certificate, const wxDateTime& signingTime) {
+    switch (element.getContentId()) {
+        case CSignatureFormFieldElement::CERT_DN:
+            return certificate.getDisplayname();
+        case CSignatureFormFieldElement::CERT_SERIAL:
+            return certificate.getSerialNum();
+        case CSignatureFormFieldElement::CERT_ISSUER:
+            return certificate.getIssuerCN();
+        case CSignatureFormFieldElement::CERT_ORG:
+            return certificate.getSubject("organizationName");
+        case CSignatureFormFieldElement::CERT_OU:
+            return certificate.getSubject("organizationalUnitName");
+        case CSignatureFormFieldElement::CERT_EMAIL:
+            return certificate.getSubject("emailAddress");
+        case CSignatureFormFieldElement::CERT_FINGERPRINT:
+            return certificate.getHashSHA1();
+        case CSignatureFormFieldElement::SIG_REASON:
+            return descriptor.getReason();
+        case CSignatureFormFieldElement::SIG_LOCATION:
+            return descriptor.getLocation();
+        case CSignatureFormFieldElement::SIG_DATE:
+        case CSignatureFormFieldElement::SIG_DATETZ:
+        case CSignatureFormFieldElement::SIG_DATEUTC:
+            return dateText(element, signingTime);
+        default:
+            return DecodeFromUTF8(element.getContent());
+    }
+}
+
+FormfieldInfo_tag formfield(const CSignatureFormFieldElement& element, const wxString& text) {
+    FormfieldInfo_tag field{};
+    text::latin1(text).copy(field.value, sizeof field.value - 1);
+    field.positionCode = 1;
+    field.x = element.getXPosition();
+    field.y = element.getYPosition();
+    field.width = element.getWidth();
+    field.height = element.getHeight();
+    field.alignment = element.getTextPos();
+    field.fontSize = element.getTextSize();
+    field.fontFamily = element.getFontName();
+    field.fontStyle = element.getFontStyle();
+    return field;
+}
+
+}
+
+std::string PDFdate(const wxDateTime& time) {
+    return pdfDate(time, int(localTime(time).tm_gmtoff / 60));
+}
+
+std::string PDFdateWithOffset(const wxDateTime& time, double hours) {
+    // No zone is a day or more away from UTC, and readers refuse such a date.
+    return pdfDate(time, std::fabs(hours) < 24 ? int(hours * 60) : 0);
+}
+
+VisibleSignature buildVisibleSignature(const CSignatureFormField& fields,
+                                       const CSignatureDescriptor& descriptor, const CCertRaw& certificate,
+                                       const wxDateTime& signingTime) {
+    VisibleSignature signature;
+    int cursor;
+    for (const auto* element = fields.getFirstElement(cursor); element;
+         element = fields.getNextElement(cursor)) {
+        signature.lines.push_back(
+            formfield(*element, lineText(*element, descriptor, certificate, signingTime)));
+        if (signature.date.empty() && element->getContentId() == CSignatureFormFieldElement::SIG_DATEUTC) {
+            signature.date = PDFdateWithOffset(signingTime, element->getTimeOffset());
+        }
+    }
+    if (signature.date.empty()) signature.date = PDFdate(signingTime);
+    return signature;
+}
+
+}
