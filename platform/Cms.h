@@ -30,14 +30,15 @@ struct CmsSigner {
     ByteView signature;
 };
 
-// One decode of a SignedData or EnvelopedData. The views lead into the message that was read, which must
-// outlive them.
+// One decode of a SignedData or EnvelopedData; what follows its end, such as padding, is ignored. The views
+// lead into the message that was read, which must outlive them.
 struct CmsMessage {
     std::string type;  // OID: 1.2.840.113549.1.7.2 signed, .3 enveloped
     int version = 0;
     std::string contentType;          // OID of what is inside
     std::optional<ByteView> content;  // none: detached. In an envelope: the encrypted octets
-    std::vector<ByteView> certificates, crls, attributeCertificates;
+    std::vector<ByteView> certificates, crls;
+    std::vector<Bytes> attributeCertificates;  // as they stand alone, beginning with 30
     std::vector<CmsSigner> signers;
     std::vector<CmsIssuerSerial> recipients;
 

@@ -1,0 +1,347 @@
+#include "platform/Cms.h"
+
+#include <openssl/cms.h>
+#include <openssl/objects.h>
+#include <openssl/x509v3.h>
+
+#include <algorithm>
+
+#include "platform/PrivateKey.h"
+
+namespace platform {
+
+namespace {
+
+constexpr uint8_t integer = 0x02, octetString = 0x04, oidTag = 0x06, octetStringInPieces = 0x24,
+                  sequence = 0x30, set = 0x31, context0 = 0xA0, context1 = 0xA1, context2 = 0xA2,
+                  plainContext0 = 0x80;
+
+struct Element {
+    uint8_t tag = 0;
+    ByteView whole, content;
+};
+
+// Walks over BER elements that stand side by side. Anything malformed reads as the end.
+class Walk {
+public:
+    explicit Walk(ByteView data, int depth = 0) : rest_(data), depth_(depth) {}
+
+    uint8_t tag() const { return rest_.empty() ? 0 : rest_[0]; }
+    std::optional<Element> next();
+    // The next element if it has this tag, else nothing, and the walk stays where it is.
+    std::optional<Element> next(uint8_t tag) { return this->tag() == tag ? next() : std::nullopt; }
+
+private:
+    ByteView rest_;
+    int depth_;
+};
+
+std::optional<Element> Walk::next() {
+    if (rest_.size() < 2 || (rest_[0] & 0x1F) == 0x1F || depth_ > 40) return {};
+    Element element{rest_[0], {}, {}};
+    size_t head = 2, length = rest_[1];
+    if (length == 0x80) {  // up to an end mark: step over the elements inside
+        Walk inside(rest_.subspan(2), depth_ + 1);
+        while (inside.tag() != 0) {
+            if (!inside.next()) return {};
+        }
+        if (inside.rest_.size() < 2 || inside.rest_[1] != 0) return {};
+        length = rest_.size() - 2 - inside.rest_.size();
+        element.content = rest_.subspan(2, length);
+        element.whole = rest_.first(2 + length + 2);
+    } else {
+        if (length > 0x80) {
+            size_t octets = length & 0x7F;
+            if (octets > 4 || rest_.size() < head + octets) return {};
+            for (length = 0; octets; octets--) length = length << 8 | rest_[head++];
+        }
+        if (length > rest_.size() - head) return {};
+        element.content = rest_.subspan(head, length);
+        element.whole = rest_.first(head + length);
+    }
+    rest_ = rest_.subspan(element.whole.size());
+    return element;
+}
+
+std::string oidText(ByteView content) {
+    std::string text;
+    uint64_t number = 0;
+    for (uint8_t octet : content) {
+        if (number >> 56) return {};
+        number = number << 7 | (octet & 0x7F);
+        if (octet & 0x80) continue;
+        if (text.empty()) {
+            uint64_t first = std::min<uint64_t>(number / 40, 2);
+            text = std::to_string(first);
+            number -= first * 40;
+        }
+        text += "." + std::to_string(number);
+        number = 0;
+    }
+    return text;
+}
+
+std::string nextOid(Walk& walk) {
+    auto oid = walk.next(oidTag);
+    return oid ? oidText(oid->content) : std::string();
+}
+
+std::string algorithmOid(Walk& walk) {
+    auto algorithm = walk.next(sequence);
+    if (!algorithm) return {};
+    Walk inside(algorithm->content);
+    return nextOid(inside);
+}
+
+void join(const Element& string, Bytes& out, int depth = 0) {
+    if (!(string.tag & 0x20)) {
+        out.insert(out.end(), string.content.begin(), string.content.end());
+        return;
+    }
+    Walk pieces(string.content);
+    while (auto piece = pieces.next()) {
+        if (depth < 10) join(*piece, out, depth + 1);
+    }
+}
+
+// An octet string, which may come in pieces.
+void takeContent(CmsMessage& message, const Element& string) {
+    if (string.tag & 0x20) {
+        auto joined = std::make_shared<Bytes>();
+        join(string, *joined);
+        message.content = *joined;
+        message.joined = std::move(joined);
+    } else {
+        message.content = string.content;
+    }
+}
+
+bool takeParty(Walk& walk, CmsIssuerSerial& id) {
+    if (auto key = walk.next(plainContext0)) {
+        id.keyIdentifier = key->content;
+        return true;
+    }
+    auto pair = walk.next(sequence);
+    if (!pair) return false;
+    Walk inside(pair->content);
+    auto issuer = inside.next(sequence), serial = inside.next(integer);
+    if (!issuer || !serial) return false;
+    id.issuer = issuer->whole;
+    id.serial = serial->content;
+    return true;
+}
+
+std::vector<CmsAttribute> attributes(const std::optional<Element>& holder) {
+    std::vector<CmsAttribute> result;
+    Walk walk(holder ? holder->content : ByteView());
+    while (auto attribute = walk.next(sequence)) {
+        Walk inside(attribute->content);
+        CmsAttribute& item = result.emplace_back();
+        item.oid = nextOid(inside);
+        if (auto values = inside.next(set)) {
+            Walk each(values->content);
+            while (auto value = each.next()) item.values.push_back(value->whole);
+        }
+    }
+    return result;
+}
+
+bool takeSigner(const Element& element, CmsSigner& signer) {
+    Walk walk(element.content);
+    if (!walk.next(integer) || !takeParty(walk, signer.id)) return false;
+    signer.digestOid = algorithmOid(walk);
+    auto signedOnes = walk.next(context0);
+    if (signedOnes) signer.signedAttributesElement = signedOnes->whole;
+    signer.signedAttributes = attributes(signedOnes);
+    signer.signatureOid = algorithmOid(walk);
+    auto signature = walk.next(octetString);
+    if (!signature || signer.digestOid.empty() || signer.signatureOid.empty()) return false;
+    signer.signature = signature->content;
+    signer.unsignedAttributes = attributes(walk.next(context1));
+    return true;
+}
+
+bool takeSignedData(Walk walk, CmsMessage& message) {
+    if (!walk.next(set)) return false;
+    auto inner = walk.next(sequence);
+    if (!inner) return false;
+    Walk content(inner->content);
+    message.contentType = nextOid(content);
+    if (auto holder = content.next(context0)) {
+        Walk inside(holder->content);
+        auto value = inside.next();
+        if (!value) return false;
+        if (value->tag == octetString || value->tag == octetStringInPieces) {
+            takeContent(message, *value);
+        } else {
+            message.content = value->content;  // older messages hold other types bare
+        }
+    }
+    if (auto certificates = walk.next(context0)) {
+        Walk each(certificates->content);
+        while (auto item = each.next()) {
+            if (item->tag == sequence) message.certificates.push_back(item->whole);
+            if (item->tag == context1 || item->tag == context2) {
+                message.attributeCertificates.emplace_back(item->whole.begin(), item->whole.end())[0] =
+                    sequence;
+            }
+        }
+    }
+    if (auto crls = walk.next(context1)) {
+        Walk each(crls->content);
+        while (auto item = each.next()) {
+            if (item->tag == sequence) message.crls.push_back(item->whole);
+        }
+    }
+    auto signers = walk.next(set);
+    if (!signers) return false;
+    Walk each(signers->content);
+    while (auto item = each.next()) {
+        if (!takeSigner(*item, message.signers.emplace_back())) return false;
+    }
+    return true;
+}
+
+void takeRecipient(const Element& element, CmsMessage& message) {
+    Walk walk(element.content);
+    walk.next(integer);
+    CmsIssuerSerial id;
+    if (element.tag == sequence) {
+        if (takeParty(walk, id)) message.recipients.push_back(id);
+    } else if (element.tag == context1) {  // agreed keys: one list of parties for one sender's key
+        while (walk.tag() & 0x80) walk.next();
+        walk.next(sequence);
+        auto keys = walk.next(sequence);
+        Walk each(keys ? keys->content : ByteView());
+        while (auto key = each.next(sequence)) {
+            Walk inside(key->content);
+            if (takeParty(inside, id)) message.recipients.push_back(id);
+        }
+    }
+}
+
+bool takeEnvelope(Walk walk, CmsMessage& message) {
+    walk.next(context0);
+    auto recipients = walk.next(set), inner = walk.next(sequence);
+    if (!recipients || !inner) return false;
+    Walk each(recipients->content);
+    while (auto recipient = each.next()) takeRecipient(*recipient, message);
+    Walk content(inner->content);
+    message.contentType = nextOid(content);
+    content.next(sequence);
+    if (content.tag() == plainContext0 || content.tag() == context0) {
+        auto value = content.next();
+        if (!value) return false;
+        takeContent(message, *value);
+    }
+    return true;
+}
+
+bool isParty(const CmsIssuerSerial& id, X509* cert) {
+    if (id.issuer.empty()) {
+        const ASN1_OCTET_STRING* key = X509_get0_subject_key_id(cert);
+        return key &&
+               std::ranges::equal(id.keyIdentifier, ByteView(key->data, static_cast<size_t>(key->length)));
+    }
+    auto name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(id.issuer);
+    Bytes serial = ssl::encode<i2d_ASN1_INTEGER>(X509_get0_serialNumber(cert));
+    Walk number(serial);
+    return name && X509_NAME_cmp(name.get(), X509_get_issuer_name(cert)) == 0 &&
+           std::ranges::equal(number.next()->content, id.serial);
+}
+
+const CmsAttribute* find(const std::vector<CmsAttribute>& attributes, std::string_view oid) {
+    auto found = std::ranges::find(attributes, oid, &CmsAttribute::oid);
+    return found != attributes.end() && !found->values.empty() ? &*found : nullptr;
+}
+
+}
+
+std::optional<CmsMessage> readCms(ByteView data) {
+    CmsMessage message;
+    auto outer = Walk(data).next(sequence);
+    if (!outer) return {};
+    Walk walk(outer->content);
+    message.type = nextOid(walk);
+    auto holder = walk.next(context0);
+    auto body = holder ? Walk(holder->content).next(sequence) : std::nullopt;
+    if (!body) return {};
+    Walk inside(body->content);
+    auto version = inside.next(integer);
+    if (!version || version->content.size() != 1) return {};
+    message.version = version->content[0];
+    bool whole = message.type == "1.2.840.113549.1.7.2"   ? takeSignedData(inside, message)
+                 : message.type == "1.2.840.113549.1.7.3" ? takeEnvelope(inside, message)
+                                                          : false;
+    return whole ? std::optional(std::move(message)) : std::nullopt;
+}
+
+ByteView signerCertificate(const CmsMessage& message, size_t signer) {
+    for (ByteView der : message.certificates) {
+        std::shared_ptr<X509> cert = ssl::cert(der);
+        if (cert && signer < message.signers.size() && isParty(message.signers[signer].id, cert.get()))
+            return der;
+    }
+    return {};
+}
+
+ByteView verifyAttached(const CmsMessage& message, size_t index) {
+    ByteView cert = signerCertificate(message, index);
+    if (cert.empty() || !message.content) return {};
+    const CmsSigner& signer = message.signers[index];
+    std::optional<HashAlg> alg = hashAlgByOid(signer.digestOid);
+    if (!alg) return {};
+    Bytes hash = digest(*alg, *message.content);
+    if (!signer.signedAttributesElement.empty()) {
+        const CmsAttribute* stated = find(signer.signedAttributes, "1.2.840.113549.1.9.4");
+        auto value = stated ? Walk(stated->values[0]).next(octetString) : std::nullopt;
+        if (!value || !std::ranges::equal(value->content, hash)) return {};
+        const CmsAttribute* type = find(signer.signedAttributes, "1.2.840.113549.1.9.3");
+        auto oid = type ? Walk(type->values[0]).next(oidTag) : std::nullopt;
+        if (!oid || oidText(oid->content) != message.contentType) return {};
+        Bytes attributes(signer.signedAttributesElement.begin(), signer.signedAttributesElement.end());
+        attributes[0] = set;
+        hash = digest(*alg, attributes);
+    }
+    bool curve = ssl::keyType(X509_get0_pubkey(ssl::cert(cert).get())) == KeyType::ec;
+    Pad pad = curve ? Pad::ecdsaDer : signer.signatureOid == "1.2.840.113549.1.1.10" ? Pad::pss : Pad::pkcs1;
+    return verify(cert, pad, *alg, hash, signer.signature) ? cert : ByteView();
+}
+
+using Cms = ssl::Owned<CMS_ContentInfo, CMS_ContentInfo_free>;
+
+std::optional<Bytes> seal(const std::vector<Bytes>& recipients, ByteView content) {
+    ssl::Io in(BIO_new_mem_buf(content.data(), static_cast<int>(content.size())));
+    Cms cms(CMS_encrypt(nullptr, in.get(), EVP_des_ede3_cbc(), CMS_BINARY | CMS_PARTIAL));
+    if (recipients.empty() || !cms) return {};
+    for (const Bytes& der : recipients) {
+        std::shared_ptr<X509> cert = ssl::cert(der);
+        if (!cert || !CMS_add1_recipient_cert(cms.get(), cert.get(), 0)) return {};
+    }
+    if (!CMS_final(cms.get(), in.get(), nullptr, CMS_BINARY)) return {};
+    return ssl::encode<i2d_CMS_ContentInfo>(cms.get());
+}
+
+std::optional<Bytes> unseal(ByteView envelope) {
+    std::optional<CmsMessage> message = readCms(envelope);
+    const unsigned char* at = envelope.data();
+    Cms cms(d2i_CMS_ContentInfo(nullptr, &at, static_cast<long>(envelope.size())));
+    auto store = CertStore::open("MY");
+    if (!message || !cms || !store) return {};
+    for (size_t i = 0; i < store->size(); i++) {
+        std::optional<Bytes> der = store->cert(i);
+        std::shared_ptr<X509> cert = der ? ssl::cert(*der) : nullptr;
+        // Only a recipient's key is touched, since it may ask for its PIN.
+        auto addressed = [&](const CmsIssuerSerial& id) { return cert && isParty(id, cert.get()); };
+        if (std::ranges::none_of(message->recipients, addressed)) continue;
+        std::shared_ptr<EVP_PKEY> key = rawKey(store->key(i));
+        ssl::Io out(BIO_new(BIO_s_mem()));
+        if (!key || !CMS_decrypt(cms.get(), key.get(), cert.get(), nullptr, out.get(), 0)) continue;
+        char* data = nullptr;
+        long size = BIO_get_mem_data(out.get(), &data);
+        return Bytes(data, data + size);
+    }
+    return {};
+}
+
+}
