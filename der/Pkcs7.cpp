@@ -1,0 +1,127 @@
+#include "der/Pkcs7.h"
+
+#include "der/SigningCertificate.h"
+
+#include <array>
+
+bool CAsn1_Pkcs7::decode() {
+    CASN1::Cursor c;
+    if (!begin(c, CASN1::Sequence)) return false;
+    c.into();
+    if (c.tag() != CASN1::ObjectIdentifier) return fail();
+    m_contentType.emplace(c.element());
+    c.next();
+    if (getContentKind() != Signed) return true;
+    if (c.identifier() != 0xA0) return fail();
+    c.into();
+    m_signedData.emplace(c.element());
+    return m_signedData->getError() == 0 || fail();
+}
+
+bool CAsn1_Pkcs7::encode() {
+    if (!m_signedData) return false;
+    const auto content = CASN1::encodeElement(0xA0, {m_signedData->getEncoding()}, CASN1::Lengths::Steps128);
+    m_data = CASN1::encodeElement(0x30, {m_contentType->getEncoding(), content}, CASN1::Lengths::Steps128);
+    return true;
+}
+
+CAsn1_Pkcs7::Kind CAsn1_Pkcs7::getContentKind() const {
+    constexpr std::string_view family = "1.2.840.113549.1.7.";
+    if (!m_contentType) return Unknown;
+    const std::string& type = m_contentType->getText();
+    if (!type.starts_with(family) || type.size() != family.size() + 1) return Unknown;
+    const int number = type.back() - '0';
+    return number >= Data && number <= Encrypted ? static_cast<Kind>(number) : Unknown;
+}
+
+const CAsn1_SignerInfo* CAsn1_Pkcs7::getSigner(size_t index) const {
+    return m_signedData ? m_signedData->getSignerInfo(index) : nullptr;
+}
+
+const CAsn1_AuthAttributes* CAsn1_Pkcs7::getSignedAttributes(size_t signer) const {
+    const CAsn1_SignerInfo* info = getSigner(signer);
+    return info ? info->getSignedAttributes() : nullptr;
+}
+
+namespace {
+
+struct HashNames {
+    const char* digest;
+    const char* ecdsa;  // the signature algorithm; null: there is none
+};
+constexpr std::array<HashNames, 6> hashNames = {{
+    // in the order of platform::HashAlg
+    {"1.3.14.3.2.26", "1.2.840.10045.4.1"},
+    {"2.16.840.1.101.3.4.2.1", "1.2.840.10045.4.3.2"},
+    {"2.16.840.1.101.3.4.2.2", "1.2.840.10045.4.3.3"},
+    {"2.16.840.1.101.3.4.2.3", "1.2.840.10045.4.3.4"},
+    {"1.3.36.3.2.1", nullptr},
+    {"1.2.840.113549.2.5", nullptr},
+}};
+
+CAsn1_AuthAttributes signedAttributes(const CAsn1_SignatureInput& input, const CAsn1_Cert& certificate) {
+    // This order is also that of a sorted SET.
+    CAsn1_AuthAttributes attributes;
+    const auto add = [&](const char* type, const CAsn1Base& value) {
+        attributes.addAttribute(CAsn1_Attribute(CAsn1_Oid(type), value));
+    };
+    add("1.2.840.113549.1.9.3", CAsn1_Oid("1.2.840.113549.1.7.1"));  // contentType: data
+    if (input.cadesLevel != 1) add("1.2.840.113549.1.9.5", CAsn1_UtcTime(input.signingTime));
+    add("1.2.840.113549.1.9.4", CAsn1_OctetString::of(input.digest));  // messageDigest
+    if (input.cadesLevel != 5) add("1.2.840.113549.1.9.16.2.47", CAsn1_EssCertIdV2(certificate));
+    return attributes;
+}
+
+std::optional<CAsn1_AlgoIdent> signatureAlgorithm(const CAsn1_SignatureInput& input,
+                                                  const CAsn1_PublicKey& key) {
+    const HashNames& names = hashNames[static_cast<size_t>(input.hash)];
+    if (key.isEC() != (input.scheme == CASN1::SA_ECDSA)) return {};
+    if (key.isEC()) {
+        if (!names.ecdsa) return {};
+        return CAsn1_AlgoIdent(CAsn1_Oid(names.ecdsa));
+    }
+    if (!key.isRSA()) return {};
+    if (input.scheme == CASN1::SA_RSA) return CAsn1_AlgoIdent(CAsn1_Oid("1.2.840.113549.1.1.1"));
+    const CAsn1_Oid hash(names.digest);
+    const CAsn1_Int saltLength(static_cast<int32_t>(platform::digestSize(input.hash)));
+    return CAsn1_AlgoIdent(
+        CAsn1_Oid("1.2.840.113549.1.1.10"),
+        std::make_unique<CAsn1_AlgoIdent_Params>(hash, CAsn1_Oid("1.2.840.113549.1.1.8"), hash, saltLength));
+}
+
+// As long as the longest signature value of this key.
+CAsn1_OctetString placeholder(const CAsn1_PublicKey& key) {
+    constexpr int largestCurve = 521;
+    const int bits = key.getKeySize();
+    if (!key.isEC()) return CAsn1_OctetString::of(std::vector<uint8_t>(static_cast<size_t>(bits / 8)));
+    const std::vector<uint8_t> zeros(static_cast<size_t>((bits ? bits : largestCurve) / 8 + 1));
+    const auto number = CASN1::encodeElement(CASN1::Integer, {zeros});
+    return CAsn1_OctetString::of(CASN1::encodeElement(0x30, {number, number}, CASN1::Lengths::Steps128));
+}
+
+}  // namespace
+
+bool CAsn1_Pkcs7::createSignedData(const CAsn1_SignatureInput& input) {
+    std::vector<CAsn1_Cert> certificates{CAsn1_Cert(input.certificate)};
+    for (const auto& more : input.chain) certificates.emplace_back(more);
+    const CAsn1_Cert& certificate = certificates.front();
+    const CAsn1_PublicKey key = certificate.getPublicKey();
+    auto algorithm = signatureAlgorithm(input, key);
+    if (!algorithm) return fail();
+
+    const CAsn1_Oid digest(hashNames[static_cast<size_t>(input.hash)].digest);
+    CAsn1_SignerInfo signer(CAsn1_IssuerAndSerial(certificate), CAsn1_AlgoIdent(digest),
+                            signedAttributes(input, certificate), std::move(*algorithm), placeholder(key));
+    m_contentType.emplace("1.2.840.113549.1.7.2", "signedData");
+    m_signedData.emplace(
+        CAsn1_AlgoIdent(digest),
+        input.content ? CAsn1_ContentInfo::embedding(*input.content) : CAsn1_ContentInfo::detached(),
+        std::move(certificates), std::move(signer));
+    return encode();
+}
+
+void CAsn1_Pkcs7::setSignature(size_t signer, std::span<const uint8_t> value) {
+    if (!getSigner(signer)) return;
+    m_signedData->setSignerSignature(signer, CAsn1_OctetString::of(value));
+    encode();
+}
