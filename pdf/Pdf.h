@@ -116,13 +116,13 @@ public:
     // Adds an object to a file that is built.
     CPdfObj* CreateObject(std::string_view comment, std::string_view content, CPdfObj::ContentType type);
     struct RootEntries {
-        std::string openAction;
-        std::string names;
-        std::string pages;
-        std::string collection;
-        std::string metadata;
-        std::string pageLabels;
-        std::string outputIntents;
+        std::string openAction{};
+        std::string names{};
+        std::string pages{};
+        std::string collection{};
+        std::string metadata{};
+        std::string pageLabels{};
+        std::string outputIntents{};
     };
     CPdfObj* CreateRoot(const RootEntries& entries);
     int GetRootObjNum() const { return m_rootObjNum; }

@@ -1,0 +1,229 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "pdf/Flate.h"
+#include "pdf/Numbers.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfHelper.h"
+#include "tests/pdf/Samples.h"
+
+using samples::Folder;
+using samples::onePage;
+
+namespace {
+std::string qpdf(const std::vector<std::string>& arguments) {
+    std::vector<std::string> command{"qpdf"};
+    command.insert(command.end(), arguments.begin(), arguments.end());
+    const auto output = lab::run(command);
+    EXPECT_EQ(output.code, 0) << output.text;
+    return output.text;
+}
+
+int openBytes(const std::string& bytes) {
+    const Folder folder;
+    return CPdf().Open(folder.write("a.pdf", bytes));
+}
+
+const CPdfObj* pageTree(const CPdf& pdf) {
+    const auto pages = CPdf::ReadDictionaryEntry(pdf.GetCatalog(), "/Pages");
+    return pages ? pdf.GetReferencedObj(pages->value) : nullptr;
+}
+
+// The objects that have a text, as qpdf's list of them.
+size_t countLoaded(const CPdf& pdf) {
+    return std::ranges::count_if(pdf.GetObjects(),
+                                 [](const auto& item) { return item.second->GetContentLen() > 0; });
+}
+}
+
+TEST(PdfReader, ReadsWhatOthersWrite) {
+    const Folder folder;
+    const std::string plain = folder.write("plain.pdf", onePage());
+    const std::vector<std::vector<std::string>> variants = {
+        {"--object-streams=disable"},
+        {"--object-streams=generate"},
+        {"--linearize"},
+        {"--linearize", "--object-streams=generate"},
+        {"--object-streams=generate", "--compress-streams=n"},
+        {"--qdf"},
+    };
+    for (auto arguments : variants) {
+        SCOPED_TRACE(arguments.back());
+        const std::string file = folder.file("variant.pdf");
+        const bool linearized = arguments[0] == "--linearize";
+        arguments.insert(arguments.end(), {plain, file});
+        qpdf(arguments);
+
+        CPdf pdf;
+        ASSERT_EQ(pdf.Open(file), 0);
+        EXPECT_EQ(pdf.get_IsLinearized(), linearized);
+        const std::string trailer = qpdf({"--show-object=trailer", file});
+        EXPECT_NE(trailer.find("/Root " + pdf.GetLastTrailer()->GetRoot()), trailer.npos) << trailer;
+        const std::string table = qpdf({"--show-xref", file});
+        // Stream and cross-reference objects are among them on both sides.
+        EXPECT_EQ(countLoaded(pdf), static_cast<size_t>(std::ranges::count(table, '\n'))) << table;
+
+        const auto page = pdf.GetPdfPageObject(pageTree(pdf), 0);
+        ASSERT_TRUE(page);
+        EXPECT_EQ(page->mediaBox, (std::array{0, 0, 612, 792}));
+        const auto contents = pdf.GetReferencedObj(page->obj->ReadDictionaryEntry("/Contents")->value);
+        EXPECT_NE(pdf.ReadStream(*contents)->find("(Hello) Tj"), std::string::npos);
+    }
+}
+
+TEST(PdfReader, RefusesWhatItCannotRead) {
+    const Folder folder;
+    EXPECT_EQ(CPdf().Open(folder.file("missing.pdf")), -1001);
+    EXPECT_EQ(CPdf().Open(folder.file("")), -1001);
+    EXPECT_EQ(openBytes(""), -1001);
+    EXPECT_EQ(openBytes("\n" + onePage()), -1029);
+    EXPECT_EQ(openBytes("%PDF-1.4\nno table"), -1029);
+    EXPECT_EQ(openBytes(onePage() + std::string(1100, ' ')), -1029);
+
+    const auto changed = [](std::string_view from, std::string_view to) {
+        std::string file = onePage();
+        return file.replace(file.rfind(from), from.size(), to);
+    };
+    EXPECT_EQ(openBytes(changed("/Size 6", "/Size 0")), -1018);
+    EXPECT_EQ(openBytes(changed("/Size 6", "/Size 500000")), -1018);
+    EXPECT_EQ(openBytes(changed("/Size 6", "/Size 499999")), 0);
+    EXPECT_EQ(openBytes(changed("/Root 1 0 R", "")), -1060);
+    EXPECT_EQ(openBytes(changed("/Root 1 0 R", "/Root 9 0 R")), -1061);
+
+    const std::string file = folder.write("plain.pdf", onePage());
+    qpdf({"--encrypt", "a", "b", "256", "--", file, folder.file("locked.pdf")});
+    EXPECT_EQ(CPdf().Open(folder.file("locked.pdf")), -1021);
+}
+
+TEST(PdfReader, FindsTheTableInSpiteOfASmallFault) {
+    const std::string file = onePage();
+    const size_t number = file.rfind("startxref") + 10;
+    const int offset = std::stoi(file.substr(number));
+    for (const std::string& startxref : {std::to_string(offset - 1), std::string("99999999")}) {
+        std::string faulty = file;
+        faulty.replace(number, std::to_string(offset).size(), startxref);
+        EXPECT_EQ(openBytes(faulty), 0) << startxref;
+    }
+    // A first subsection that should begin with 0.
+    std::string faulty = file;
+    faulty.replace(faulty.find("xref\n0 6"), 8, "xref\n1 6");
+    EXPECT_EQ(openBytes(faulty), 0);
+}
+
+TEST(PdfReader, TakesTheNewestRevision) {
+    const std::string twice = samples::update(
+        samples::update(onePage(), {{2, "<</Type/Pages/Kids[3 0 R]/Count 1/Old 1>>"}, {9, "(first)"}}),
+        {{9, "(second)"}});
+    CPdf pdf;
+    ASSERT_EQ(pdf.ParseContent(twice), 0);
+    EXPECT_TRUE(pdf.get_pdf_obj_from_map(2)->ReadDictionaryEntry("/Old"));
+    EXPECT_NE(pdf.get_pdf_obj_from_map(9)->GetContent().find("second"), std::string::npos);
+    EXPECT_EQ(pdf.GetNewLastTrailer()->GetPrev(), pdf.GetLastTrailer()->GetStartXRef());
+    EXPECT_EQ(pdf.GetNewLastTrailer()->GetSize(), 10);
+
+    // Sections that name each other are read once.
+    std::string loop = onePage();
+    const std::string xref = loop.substr(loop.rfind("startxref") + 10, 3);
+    loop.insert(loop.rfind(">>"), "/Prev " + xref);
+    EXPECT_EQ(openBytes(loop), 0);
+}
+
+// Readers that know only tables see the objects of the stream as free.
+TEST(PdfReader, KeepsTheHiddenObjectsOfHybridFiles) {
+    std::string file =
+        samples::pdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>", "null"});
+    const size_t hidden = file.find("3 0 obj");
+    const size_t entry = file.find(numbers::padded(static_cast<int64_t>(hidden), 10));
+    file.replace(entry, 18, "0000000000 00000 f");
+    const std::string row{'\1', static_cast<char>(hidden >> 8), static_cast<char>(hidden), '\0'};
+    const size_t stream = file.size();
+    file += "4 0 obj\n<</Type/XRef/Size 5/W[1 2 1]/Index[3 1]/Length 4>>\nstream\n" + row +
+            "\nendstream\nendobj\n";
+    file = samples::update(file, {}, "/XRefStm " + std::to_string(stream));
+    file.replace(file.rfind("/Size 0"), 7, "/Size 5");
+    // The free entry stands in the table that names the stream.
+    file.insert(file.rfind("xref\ntrailer") + 5, "3 1\n0000000000 00000 f \n");
+
+    CPdf pdf;
+    ASSERT_EQ(pdf.ParseContent(file), 0);
+    EXPECT_NE(pdf.get_pdf_obj_from_map(3)->GetContent().find("null"), std::string::npos);
+}
+
+TEST(PdfReader, DeletedObjectsStayDeleted) {
+    // The newer cross-reference stream marks object 3 free.
+    std::string file =
+        samples::pdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>", "(gone)"});
+    const std::string prev = file.substr(file.rfind("startxref") + 10, 3);
+    const size_t start = file.size();
+    const std::string rows = flate::encode(std::string{2, 0, 0, 0, 0, 2, 0, 0, 0, 0});
+    file += "4 0 obj\n<</Type/XRef/Root 1 0 R/Size 5/W[1 2 1]/Index[3 1 7 1]/Filter/FlateDecode/Prev " +
+            prev + "/DecodeParms<</Predictor 12/Columns 4>>/Length " + std::to_string(rows.size()) +
+            ">>\nstream\n" + rows + "\nendstream\nendobj\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
+    CPdf pdf;
+    ASSERT_EQ(pdf.ParseContent(file), 0);
+    EXPECT_EQ(pdf.get_pdf_obj_from_map(3)->GetContentLen(), 0u);
+    EXPECT_GT(pdf.get_pdf_obj_from_map(2)->GetContentLen(), 0u);
+}
+
+TEST(PdfReader, DecodesEveryRowFilterOfCrossReferenceStreams) {
+    const std::string plain{1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 13, 15, 2, 3, 5, 7, 1, 0, 1, 0};
+    const std::string filtered{0, 1, 2, 3,  4,  1,  5,  1, 1,  1,  2, 4, 5,
+                               6, 7, 3, -2, -3, -3, -3, 4, -1, -2, -2, -1};
+    EXPECT_EQ(CPdfHelper::TransformxRef(filtered, 12, 4), plain);
+    EXPECT_EQ(CPdfHelper::TransformxRef(plain, 1, 4), plain);
+    EXPECT_FALSE(CPdfHelper::TransformxRef(plain, 10, 4));
+}
+
+TEST(PdfReader, LineEndOfTheFirstObject) {
+    EXPECT_EQ(CPdf::check_line_end_type("%PDF-1.4\n1 0 obj\n<<"), CPdf::Lf);
+    EXPECT_EQ(CPdf::check_line_end_type("%PDF-1.4\r\n1 0 obj\r\n<<"), CPdf::CrLf);
+    EXPECT_EQ(CPdf::check_line_end_type("%PDF-1.4\r1 0 obj\r<<"), CPdf::Cr);
+    EXPECT_EQ(CPdf::check_line_end_type("%PDF-1.4\n" + std::string(99, '%') + "\n1 0 obj\n"),
+              CPdf::NoLineEnd);
+}
+
+TEST(PdfPages, InheritsAndCountsPages) {
+    CPdf pdf;
+    ASSERT_EQ(pdf.ParseContent(samples::pdf({
+                  "<</Type/Catalog/Pages 2 0 R>>",
+                  "<</Type/Pages/Kids 8 0 R/Count 3/MediaBox 7 0 R/Rotate -90>>",
+                  "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 5 0 R 2 0 R]/Count 2>>",  // names its parent too
+                  "<</Type/Page/Parent 3 0 R>>",
+                  "<</Type/Page/Parent 3 0 R/MediaBox[0 0 595.28 841.89]/Rotate 0>>",
+                  "<</Type/Page/Parent 2 0 R>>",
+                  "[0 792 612 0]",
+                  "[3 0 R null 6 0 R]",
+              })),
+              0);
+    const CPdfObj* tree = pageTree(pdf);
+    const auto first = pdf.GetPdfPageObject(tree, 0);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->mediaBox, (std::array{0, 0, 612, 792}));
+    EXPECT_EQ(first->rotation, 270);
+    EXPECT_EQ(pdf.GetPdfPageObject(tree, 1)->mediaBox, (std::array{0, 0, 595, 841}));
+    EXPECT_EQ(pdf.GetPdfPageObject(tree, 2)->obj->GetObjNum(), 6);
+    EXPECT_FALSE(pdf.GetPdfPageObject(tree, 3));
+    EXPECT_EQ(pdf.GetPageNoFromObjRef(6, 0), 3);
+    EXPECT_EQ(pdf.GetPageNoFromObjRef(7, 0), 0);
+}
+
+TEST(PdfPages, BuildsObjects) {
+    CPdf pdf;
+    pdf.SetObjNum(5);
+    const CPdfObj* array = pdf.CreateObject("", "1 0 R 2 0 R", CPdfObj::Array);
+    EXPECT_EQ(array->GetContent(), "6 0 obj\r\n[1 0 R 2 0 R]\r\nendobj\r\n\r\n");
+    EXPECT_EQ(pdf.get_pdf_obj_from_map(5), array);
+    const CPdfObj* root = pdf.CreateRoot({.openAction = "3 0 R", .names = "4 0 R", .pages = "2 0 R"});
+    EXPECT_EQ(root->GetContent(),
+              "7 0 obj\r\n<<\r\n\r\n\t/Type /Catalog\r\n\t/OpenAction 3 0 R\r\n\t/Names 4 0 R\r\n\t/Lang "
+              "(de-DE)\r\n"
+              "\t/Pages 2 0 R\r\n\t/Collection <</View/T /Type/Collection >>\r\n>>\r\nendobj\r\n\r\n");
+    EXPECT_EQ(pdf.GetRootObjNum(), 7);
+
+    CPdfObj fields(9, 0, -1, -1);
+    for (const char* text : {"/Fields [3 0 R]", "[3 0 R]/Other[]", "[3 0 R"}) {
+        CPdf::CreateAcroFieldObj(fields, text);
+        EXPECT_EQ(fields.GetArrayContent()->substr(0, 6), "[3 0 R") << text;
+    }
+}
