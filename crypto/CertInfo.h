@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
 #include "platform/Bytes.h"
+#include "platform/Certificates.h"
 
 namespace CordelCrypto {
 
@@ -61,6 +63,18 @@ public:
 
     static int GetNumCerts();
     static std::optional<platform::Bytes> GetCertRaw(int position);
+
+    // --- CertInfoChain.cpp: issuers in the stores "ROOT" and "CA".
+
+    // None for a self-signed certificate, and self-signed ones come from "ROOT" only: they end a trusted
+    // chain.
+    static std::optional<platform::Bytes> GetNextChainCert(platform::ByteView certificate);
+    static int GetChainSize(platform::ByteView certificate);  // issuers above it
+    static bool CheckCertSignature(platform::ByteView certificate, platform::ByteView issuer);
+
+    // Hands over all certificates of both stores and counts those that were taken.
+    static int AddCertStoreCertsToSSLStore(platform::CertStore::Place place,
+                                           const std::function<bool(platform::ByteView)>& receiver);
 };
 
 }

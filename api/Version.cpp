@@ -1,0 +1,24 @@
+#include "api/Messages.h"
+#include "api/Settings.h"
+
+namespace {
+
+// Users show the version of the library, and of the PDF library that it stands on.
+char version[] = "2.4.3.13, PDF-Lib 2.4.4.53";
+
+}
+
+char* GetCordelAPIVersion(char* productText) {
+    if (productText) api::copyText("Flat signing API", productText, cordelapi_room::productText);
+    return version;
+}
+
+char* GetCordelAPIVersionA(char* productText) {
+    if (productText)
+        api::copyText("Flat signing API of the signing server", productText, cordelapi_room::productText);
+    return version;
+}
+
+const char* getErrorCodeText() {
+    return api::errorText(100);
+}
