@@ -235,9 +235,7 @@ bool CXMLWriter::writeXMLFile(wxFile& file) const {
 }
 
 bool CXMLWriter::writeXMLFile() const {
-    const std::string xml = encodedXML();
-    return platform::writeFile(text::path(m_filename),
-                               {reinterpret_cast<const uint8_t*>(xml.data()), xml.size()});
+    return platform::writeFile(text::path(m_filename), platform::bytesOf(encodedXML()));
 }
 
 }
