@@ -41,6 +41,8 @@ void CPdfTrailer::SetIndex(std::string_view arrayText) {
 }
 
 void CPdfTrailer::UpdateID() {
-    const auto permanent = CPdfHelper::ReadString(CPdfHelper::StripBrackets(m_id, '[', ']'));
+    std::string_view text = CPdfHelper::StripBrackets(m_id, '[', ']');
+    text.remove_prefix(CPdfHelper::SkipWhitespaces(text));
+    const auto permanent = CPdfHelper::ReadString(text);
     if (permanent) m_id = "[ <" + hexDigits(*permanent) + "> <" + randomDigits(32) + "> ]";
 }

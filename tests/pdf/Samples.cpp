@@ -35,7 +35,7 @@ std::string update(std::string file, const std::vector<Changed>& objects, const 
     const size_t last = file.rfind("startxref");
     const std::string prev = std::to_string(std::stoi(file.substr(last + 10)));
     std::string table = "xref\n";
-    int size = 0;
+    int size = std::stoi(file.substr(file.rfind("/Size ") + 6));
     for (const auto& [objNum, body] : objects) {
         table += std::to_string(objNum) + " 1\n" + numbers::padded(static_cast<int64_t>(file.size()), 10) +
                  " 00000 n \n";

@@ -141,7 +141,6 @@ TEST(PdfReader, KeepsTheHiddenObjectsOfHybridFiles) {
     file += "4 0 obj\n<</Type/XRef/Size 5/W[1 2 1]/Index[3 1]/Length 4>>\nstream\n" + row +
             "\nendstream\nendobj\n";
     file = samples::update(file, {}, "/XRefStm " + std::to_string(stream));
-    file.replace(file.rfind("/Size 0"), 7, "/Size 5");
     // The free entry stands in the table that names the stream.
     file.insert(file.rfind("xref\ntrailer") + 5, "3 1\n0000000000 00000 f \n");
 
@@ -168,7 +167,7 @@ TEST(PdfReader, DeletedObjectsStayDeleted) {
 
 TEST(PdfReader, DecodesEveryRowFilterOfCrossReferenceStreams) {
     const std::string plain{1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 13, 15, 2, 3, 5, 7, 1, 0, 1, 0};
-    const std::string filtered{0, 1, 2, 3,  4,  1,  5,  1, 1,  1,  2, 4, 5,
+    const std::string filtered{0, 1, 2, 3,  4,  1,  5,  1, 1,  1,  2,  4, 5,
                                6, 7, 3, -2, -3, -3, -3, 4, -1, -2, -2, -1};
     EXPECT_EQ(CPdfHelper::TransformxRef(filtered, 12, 4), plain);
     EXPECT_EQ(CPdfHelper::TransformxRef(plain, 1, 4), plain);

@@ -1,0 +1,253 @@
+#include <gtest/gtest.h>
+
+#include "pdf/ByteStream.h"
+#include "pdf/Numbers.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfHelper.h"
+#include "pdf/PdfObj.h"
+#include "pdf/PdfTrailer.h"
+#include "tests/pdf/Samples.h"
+
+namespace {
+CPdfObj object(const std::string& text) {
+    CPdfObj obj;
+    obj.SetContent(text);
+    return obj;
+}
+}
+
+TEST(PdfObjSearch, PassesOverStringsAndStreamData) {
+    // Brackets, angles and solidi in a string are no syntax, also directly behind a key.
+    for (const char* text :
+         {"<</T(a<b)/V 5 0 R>>", "<</T (a[/V 1 b)/V 5 0 R>>", "<</X<</T(a>b)>>/V 5 0 R>>"}) {
+        const auto entry = CPdfObj::ReadDictionaryEntry2(text, "/V");
+        ASSERT_TRUE(entry) << text;
+        EXPECT_EQ(entry->value, "5 0 R") << text;
+    }
+    const CPdfObj stream = object("1 0 obj\n<</Length 9>>\nstream\n/Type /X \nendstream\nendobj\n");
+    EXPECT_FALSE(stream.ReadDictionaryEntry("/Type"));
+    EXPECT_EQ(stream.get_dictionary_type(), "");
+    EXPECT_EQ(stream.GetStreamData().substr(0, 9), "/Type /X ");
+}
+
+TEST(PdfObjSearch, DepthAndNames) {
+    const std::string text = "<</A <</Key 1>> >>";
+    EXPECT_FALSE(CPdfObj::ReadDictionaryEntry2(text, "/Key"));
+    EXPECT_EQ(CPdfObj::ReadDictionaryEntry2(text, "/Key", {.depth = CPdfObj::AnyDepth})->value, "1");
+    EXPECT_EQ(CPdfObj::ReadDictionaryEntry2("<</Type/Catalog/Pages 2 0 R>>", "/Catalog")->value, "/Pages");
+    EXPECT_EQ(object("<</Type /A /Type /B>>").ReadDictionaryEntry("/Type")->value, "/B");
+    // Field names in UTF-16 come as hex strings, other binary strings as they are.
+    const std::string name("<</T(\xFE\xFF\0A)/V(\0\r\n\\)x)>>", 22);
+    EXPECT_EQ(CPdfObj::ReadDictionaryEntry2(name, "/T")->value, "<feff0041>");
+    EXPECT_EQ(CPdfObj::ReadDictionaryEntry2(name, "/V")->value, std::string("(\0\r\n\\)x)", 8));
+    // No text may keep the search busy or lead it beyond its end.
+    for (const char* broken : {"<</K", "<</K ", "<</K (", "<</K [(", "<</K <", "<</K <<", "<</K /n[",
+                               "<</K %", "<</K )", "<</K 5>", "<</K (a\\", "/", "<</K <a", "<</K /n<"}) {
+        EXPECT_FALSE(CPdfObj::ReadDictionaryEntry2(broken, "/K")) << broken;
+    }
+}
+
+TEST(PdfObj, EditsEntries) {
+    CPdfObj obj = object("1 0 obj\r\n<<\r\n\r\n>>\r\nendobj\r\n\r\n");
+    EXPECT_TRUE(obj.AddDictionaryEntry("/Length", "42"));
+    EXPECT_EQ(obj.GetContent(), "1 0 obj\r\n<<\r\n\r\n/Length 42\r\n>>\r\nendobj\r\n\r\n");
+    EXPECT_FALSE(object("1 0 obj 5 endobj").AddDictionaryEntry("/A 1"));
+
+    obj = object("<</Filter /FlateDecode /Length 5>>");
+    EXPECT_TRUE(obj.DeleteDictionaryEntry("/Filter"));
+    EXPECT_EQ(obj.GetContent(), "<< /Length 5>>");
+    EXPECT_FALSE(obj.DeleteDictionaryEntry("/Filter"));
+
+    // The entry of the object itself comes before one of the same name further in.
+    obj = object("<</Annots 1 0 R/X<</Annots 2 0 R/Y 1>>>>");
+    EXPECT_TRUE(obj.ReplaceDictionaryEntry("/Annots", "9 0 R"));
+    EXPECT_TRUE(obj.ReplaceDictionaryEntry("/Y", "8"));
+    EXPECT_EQ(obj.GetContent(), "<</Annots 9 0 R/X<</Annots 2 0 R/Y 8>>>>");
+
+    // Data that look like a dictionary stay untouched.
+    obj = object("1 0 obj\n<<>>\nendobj\n");
+    obj.AddStream("a>>b");
+    EXPECT_TRUE(obj.AddDictionaryEntry("/Length", "10"));
+    obj.UpdateLengthTag();
+    EXPECT_EQ(obj.GetContent(), "1 0 obj\n<</Length 4>>\nstream\na>>b\nendstream\nendobj\n\n");
+}
+
+TEST(PdfObj, EditedObjectsPassQpdf) {
+    const samples::Folder folder;
+    CPdf pdf;
+    ASSERT_EQ(pdf.ParseContent(samples::onePage()), 0);
+    CPdfObj* page = pdf.get_pdf_obj_from_map(3);
+    EXPECT_TRUE(page->AddDictionaryEntry("/Rotate", "0"));
+    EXPECT_TRUE(page->ReplaceDictionaryEntry("/Rotate", "90"));
+    EXPECT_TRUE(page->ReplaceDictionaryEntry("/MediaBox", "[0 0 300 300]"));
+    const auto body = CPdfHelper::GetObjectContent(page->GetContent());
+    const std::string file =
+        folder.write("edited.pdf", samples::update(samples::onePage(), {{3, std::string(*body)}}));
+    const auto check = lab::run({"qpdf", "--show-object=3", file});
+    EXPECT_EQ(check.code, 0) << check.text;
+    EXPECT_NE(check.text.find("/MediaBox [ 0 0 300 300 ]"), std::string::npos) << check.text;
+    EXPECT_NE(check.text.find("/Rotate 90"), std::string::npos) << check.text;
+}
+
+TEST(PdfObj, References) {
+    CPdfObj obj;
+    EXPECT_TRUE(obj.GetIdFromReferenceArray("[1 0 R 20 0 R 25 0 R]", 1));
+    EXPECT_EQ(obj.GetObjNum(), 20);
+    EXPECT_FALSE(obj.GetIdFromReferenceArray("[1 0 R]", 1));
+    obj.GetIdFromReference("/Parent 7 1 R");
+    EXPECT_EQ(obj.GetObjNum(), 7);
+    EXPECT_EQ(obj.GetGenNumber(), 1);
+    EXPECT_EQ(CPdfObj::GetNumberOfIDs("[1 0 R 2 0 R]"), 2);
+    EXPECT_EQ(CPdfObj::check_object_type("3 0 obj <</Kids [4 0 R]>>"), CPdfObj::Array);
+    EXPECT_EQ(CPdfObj::check_object_type("3 0 obj <</A 1>>"), CPdfObj::Unknown);
+}
+
+TEST(PdfHelper, ReadsNumbers) {
+    struct Case {
+        const char* text;
+        bool isReal;
+        double value;
+        size_t consumed;
+    };
+    const Case cases[] = {{"1", false, 1, 1},          {" 123 ", false, 123, 4}, {"1.0", true, 1, 3},
+                          {"1.", true, 1, 2},          {" .1", true, 0.1, 3},    {".", true, 0, 1},
+                          {" 123.5 ", true, 123.5, 6}, {"1 23", false, 1, 1},    {" 12 3 ", false, 12, 3},
+                          {"1 ]", false, 1, 1},        {"1]", false, 1, 1},      {"+5", false, 5, 2},
+                          {"-.5", true, -0.5, 3}};
+    for (const auto& c : cases) {
+        const auto number = CPdfHelper::ReadNumber(c.text);
+        ASSERT_TRUE(number) << c.text;
+        EXPECT_EQ(number->isReal, c.isReal) << c.text;
+        EXPECT_EQ(number->isReal ? number->real : number->integer, c.value) << c.text;
+        EXPECT_EQ(number->consumed, c.consumed) << c.text;
+    }
+    for (const char* text : {"", " ", "1A3", "ABC"}) EXPECT_FALSE(CPdfHelper::ReadNumber(text)) << text;
+
+    EXPECT_FALSE(CPdfHelper::ReadPairOfNumbers("1"));
+    EXPECT_EQ(CPdfHelper::ReadPairOfNumbers("1 2")->second.integer, 2);
+    EXPECT_EQ(CPdfHelper::GetNumArraySize("[1 2] "), 2);
+    EXPECT_EQ(CPdfHelper::GetNumArraySize(" 1 2 "), 2);
+    EXPECT_EQ(CPdfHelper::GetNumArraySize(" [123]"), 1);
+    EXPECT_EQ(CPdfHelper::GetNumArraySize("[1 A 3]"), std::nullopt);
+}
+
+TEST(PdfHelper, ReadsObjects) {
+    using Kind = CPdfHelper::Kind;
+    struct Case {
+        const char* text;
+        Kind kind;  // None: not readable
+        size_t consumed;
+    };
+    const Case cases[] = {{"false", Kind::Boolean, 5},
+                          {"1", Kind::Number, 1},
+                          {"1.5", Kind::Number, 3},
+                          {"nULL", Kind::Null, 4},
+                          {"(huhu)", Kind::String, 6},
+                          {"<AFFE9815>", Kind::String, 10},
+                          {"/Name123", Kind::Name, 8},
+                          {"[ 1 2 3 ]", Kind::Array, 9},
+                          {" [ 1 2 3 ]", Kind::Array, 10},
+                          {"<< /Dict >>", Kind::Dictionary, 11},
+                          {" << /Dict >>", Kind::Dictionary, 12},
+                          {" << Dict >>", Kind::None, 0},
+                          {"<< /Dict >>stream zeug endstream", Kind::Stream, 22},
+                          {"13 0 R", Kind::Reference, 6},
+                          {" 13 0 R", Kind::Reference, 7}};
+    for (const auto& c : cases) {
+        const auto object = CPdfHelper::ReadObject(c.text).value_or(CPdfHelper::Object());
+        EXPECT_EQ(object.kind, c.kind) << c.text;
+        EXPECT_EQ(object.consumed, c.consumed) << c.text;
+    }
+    EXPECT_FALSE(CPdfHelper::ReadObject(std::string(1'000'000, '[')));
+
+    for (const char* text : {"[ 1 2 3]", "[1 2 3 ]", " [ 1 2 3]"})
+        EXPECT_EQ(CPdfHelper::ReadArray(text), text);
+    EXPECT_FALSE(CPdfHelper::ReadArray("[ /test1 2 <<dict>>]"));
+    EXPECT_EQ(CPdfHelper::ReadArrayElement("[ 1 2 3]", 2), "3");
+    EXPECT_FALSE(CPdfHelper::ReadArrayElement("[ 1 2 3]", 3));
+    for (const char* text : {"<< /test 113 >>", " << /test 113 >>"})
+        EXPECT_EQ(CPdfHelper::ReadDict(text), text);
+    for (const char* text : {"[ 1 2 3]", "<< /test 113 >", "<< test >>"})
+        EXPECT_FALSE(CPdfHelper::ReadDict(text));
+    EXPECT_FALSE(CPdfHelper::ReadString("Abc12"));
+    EXPECT_EQ(CPdfHelper::ReadString("(A(B)\\)12 3) x"), "(A(B)\\)12 3)");
+}
+
+TEST(PdfHelper, ReadsEntriesAndFrames) {
+    const std::string text = "<</Test1 12 0 R /Test2 [1 2 3] /Test3 << /dict >> /Test4 (huhu)>>";
+    const auto entry = CPdfHelper::ReadDictEntry(text, "/Test4");
+    ASSERT_TRUE(entry);
+    EXPECT_EQ(entry->value, "(huhu)");
+    EXPECT_EQ(entry->keyPos, 50u);
+    EXPECT_EQ(entry->valueEnd, 63u);
+    EXPECT_EQ(CPdfHelper::ReadDictEntry("<</TestKey 1109 >>", "TestKey")->valueEnd, 15u);
+    EXPECT_FALSE(CPdfHelper::ReadDictEntry("<</Test3 << dict >> /Test4 (huhu)>>", "/Test4"));
+
+    EXPECT_EQ(CPdfHelper::ReadTrailerDict("xref \r\n 1 2 N \r\n trailer\r\n<< /Size 123\r\n>>\r\n Startxref"),
+              "<< /Size 123\r\n>>");
+    EXPECT_EQ(CPdfHelper::GetObjectContent("59 0 obj1234 endobj"), "1234 ");
+    EXPECT_FALSE(CPdfHelper::GetObjectContent("59 0 obj1234"));
+    EXPECT_TRUE(CPdfHelper::IsDictionary(" <</A<</B 1>>>>\n"));
+    EXPECT_FALSE(CPdfHelper::IsDictionary("<</A 1>> 5"));
+}
+
+TEST(PdfHelper, Bytes) {
+    const auto length = [](const std::string& hex) {
+        return CPdfHelper::getSeqLength(CPdfHelper::StringToHex(hex));
+    };
+    EXPECT_EQ(length("30 02 05 00 FF"), 4u);
+    EXPECT_EQ(length("3081020500"), 5u);
+    EXPECT_EQ(length("3080 04024142 0000 FF"), 8u);
+    EXPECT_EQ(length("3080 3080 04024142 0000 0500 0000"), 14u);
+    // Not all there
+    for (const char* hex : {"", "30", "3005", "308201F4", "3080 0402", "3084FFFFFFFF05"})
+        EXPECT_EQ(length(hex), 0u) << hex;
+
+    EXPECT_EQ(CPdfHelper::StringToHex("<4a 4B\r\n5>"), "JKP");
+    EXPECT_EQ(base64_decode("SGFsbG8="), "Hallo");
+    EXPECT_EQ(base64_decode("SGFs\nbG8="), "Hal");
+    EXPECT_EQ(CPdfHelper::StripBrackets(" [ 12 0 R ] ", '[', ']'), " 12 0 R ");
+    EXPECT_EQ(numbers::real(0.24, 2), "0.24");
+    EXPECT_EQ(numbers::padded(1200, 10), "0000001200");
+}
+
+TEST(PdfTrailer, KeepsTheFirstIdentifier) {
+    CPdfTrailer trailer;
+    trailer.UpdateID();
+    EXPECT_EQ(trailer.GetID(), "");
+    const std::pair<std::string, std::string> cases[] = {
+        {"[<0011><2233>]", "0011"},
+        {"[(abc\\)\\\\) (x)]",
+         "6162632"
+         "95C"},
+        {std::string("[ (\0b) (x)]", 11), "0062"},
+    };
+    for (const auto& [id, first] : cases) {
+        trailer.SetID(id);
+        trailer.UpdateID();
+        const std::string renewed = trailer.GetID();
+        EXPECT_EQ(renewed.substr(0, first.size() + 6), "[ <" + first + "> <");
+        EXPECT_EQ(renewed.size(), first.size() + 6 + 32 + 3);
+        trailer.UpdateID();
+        EXPECT_NE(trailer.GetID(), renewed);
+    }
+}
+
+TEST(ByteStream, OverwritesInPlace) {
+    CByteStream stream;
+    stream.init(1000);
+    stream.append("0123456789");
+    stream.setseek(3);
+    stream.append("abc");
+    EXPECT_EQ(stream.tell(), 6u);
+    stream.setseek(10);
+    stream.append("!");
+    EXPECT_EQ(stream.data(), "012abc6789!");
+    EXPECT_EQ(stream.getoldcontentsize(), 1000u);
+
+    CPdfXRefContainer container;
+    for (const int first : {12, 5, 9}) container.Add(CPdfXRef(first));
+    container.SortByObjNum();
+    EXPECT_EQ(container.GetXRefs()[0].GetStartObjNum(), 5);
+    EXPECT_EQ(container.GetXRefs()[2].GetStartObjNum(), 12);
+}
