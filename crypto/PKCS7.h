@@ -19,6 +19,24 @@ public:
     static std::optional<platform::Bytes> GetTimestampBlob(platform::ByteView message);
     static int64_t GetTimestampDateTime(platform::ByteView tstInfo);  // seconds since 1970; 0: unreadable
     static platform::Bytes GetTimestampHash(platform::ByteView tstInfo);
+
+    // --- PKCS7Signatures.cpp: what the signers signed
+
+    static constexpr int notVerified = -22;
+    // 0 when every signer's signature fits his signed attributes and his certificate in the message. Neither
+    // the content nor the certificate is judged.
+    static int Verify(platform::ByteView message);
+    static bool isRSASSA_PSS_Signature(platform::ByteView message);  // the first signer's
+    // The digest of the content that the first signer signed; empty when there is none.
+    static platform::Bytes GetHash(platform::ByteView message);
+
+    struct SignedHash {
+        platform::Bytes hash;
+        int algorithm = 0;  // 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512
+    };
+    // From a bare RSA signature, opened with the key of this certificate.
+    static std::optional<SignedHash> GetHashFromPKCS1Signature(platform::ByteView signature,
+                                                               platform::ByteView certificate);
 };
 
 }
