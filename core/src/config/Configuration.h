@@ -153,7 +153,9 @@ public:
     CONFIG_SECTION(CPKCS12ModuleDescriptor, GetPKCS12ModuleDescriptor, SetPKCS12ModuleDescriptor);
 
 private:
+    void createDefault();
     void applyDefaults();
+    void addShippedConsole();
 
     ApplicationContext* m_context;
     wxString m_file;

@@ -35,4 +35,8 @@ private:
     std::optional<CSwisscomSignSettings> m_swisscom;
 };
 
+// Reads the XML file that a document brings along. What it doesn't name stays as it is; false when it is no
+// such file.
+bool ReadFileSignSettings(const wxString& file, CFileSignSettings& settings);
+
 }

@@ -13,17 +13,17 @@ public:
     enum StorageType { FILESYSTEM = 0, S3 = 1 };
 
     // -1 takes the next number of the database.
-    int getEngineId() const { return m_engineId; }
+    int getEngineId() const;
     int getEngineIdEnv() const;
-    void setEngineId(int id) { m_engineId = id; }
-    wxString getEngineIdEncoded() const { return m_engineIdText; }
-    void setEngineIdEncoded(const wxString& text);
+    void setEngineId(int id);
+    wxString getEngineIdEncoded() const { return m_engineId; }
+    void setEngineIdEncoded(const wxString& text) { m_engineId = text; }
 
     // A variable holds the number, not the keyword.
     int getStorageType() const { return m_storageType; }
     int getStorageTypeEnv() const;
     void setStorageType(int type) { m_storageType = type; }
-    wxString getStorageTypeEncoded() const { return m_storageType == S3 ? "S3" : "FS"; }
+    wxString getStorageTypeEncoded() const;  // "FS", "S3" or the variable
     void setStorageTypeEncoded(const wxString& text);
 
     wxString getEngineNameEnv() const { return resolve(getEngineName()); }
@@ -48,8 +48,7 @@ public:
 private:
     static wxString resolve(const wxString& text);
 
-    int m_engineId = -1;
-    wxString m_engineIdText;
+    wxString m_engineId = "-1";
     int m_storageType = FILESYSTEM;
     wxString m_storageTypeText;
 };

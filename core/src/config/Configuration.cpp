@@ -1,0 +1,145 @@
+#include "core/src/config/Configuration.h"
+
+#include <wx/datetime.h>
+
+#include "apiext/src/Text.h"
+#include "apiext/src/XMLPasswordCoder.h"
+#include "core/src/config/ConfigurationFile.h"
+#include "core/src/core/ApplicationContext.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+#include "platform/Settings.h"
+
+namespace Quillmark::Configuration {
+
+namespace {
+
+const platform::Logger logger("Quillmark.CConfiguration");
+
+platform::Path pathOf(const wxString& file) {
+    return platform::withSlashes(cordelapi::text::path(file));
+}
+
+wxString below(const wxString& folder, const char* name) {
+    return wxString::FromUTF8(platform::joinPath(cordelapi::text::path(folder), name));
+}
+
+// The smart-card module keeps this switch outside the configuration file, the user's before the machine's.
+bool isKeyboardPIN() {
+    const char* key = "Software\\Vorlund\\Minidriver";
+    auto value = platform::readNumber(platform::Hive::user, key, "KeyboardPIN");
+    if (!value) value = platform::readNumber(platform::Hive::machine, key, "KeyboardPIN");
+    return value == 1;
+}
+
+}
+
+CConfiguration::CConfiguration(ApplicationContext* context)
+    : m_context(context), m_file(context->GetConfigfile()) {
+    platform::LogScope scope(logger, "CConfiguration::CConfiguration");
+    if (!Restore()) createDefault();
+}
+
+wxString CConfiguration::GetAppname() const {
+    return m_context->GetApplicationName();
+}
+
+bool CConfiguration::Restore() {
+    platform::LogScope scope(logger, "CConfiguration::Restore");
+    if (!ReadConfiguration(m_file, *this)) return false;
+    SetAdvancedMode(isKeyboardPIN());
+    return true;
+}
+
+bool CConfiguration::Store() {
+    return WriteConfiguration(m_file, *this);
+}
+
+void CConfiguration::createDefault() {
+    applyDefaults();
+
+    // An operator's file with a typing error is worth more than our defaults.
+    const platform::Path file = pathOf(m_file);
+    std::error_code ignored;
+    if (std::filesystem::exists(std::filesystem::symlink_status(file, ignored))) {
+        platform::Path kept = file;
+        kept += wxDateTime::Now().Format(".invalid-%Y%m%d-%H%M%S").utf8_string();
+        if (!platform::isReadable(file) || !platform::moveNoReplace(file, kept)) {
+            logger.error("unable to read config file ", file.native(), ", using default settings");
+            return;
+        }
+        logger.error("invalid config file kept as ", kept.native(), ", using default settings");
+    }
+    Store();
+}
+
+void CConfiguration::applyDefaults() {
+    const wxString home = m_context->GetApplicationHome();
+    SetMinimizeToTray(true);
+    SetCSPMode(VORLUND_CSP);
+    SetLogLocation(below(home, "log"));
+    SetSignatureSessionConstraint(CSignatureSessionConstraint(CSignatureSessionConstraint::ASK_AT_STARTUP));
+    SetStoreXMLComments(true);
+    SetPasswordEncoding(cordelapi::core::CXMLPasswordCoder::APPKEY);
+
+    CSignatureModeDescriptor& mode = *GetSignatureMode();
+    mode.SetPDFMode(CSignatureModeDescriptor::PDF_SIG);
+    mode.SetImageMode(CSignatureModeDescriptor::CONVERT_IMAGE);
+    mode.SetXMLMode(CSignatureModeDescriptor::SMIME_DETACHED);
+    mode.SetBinaryMode(CSignatureModeDescriptor::SMIME_DETACHED);
+
+    CFilestoreProperties& filestore = *GetFilestoreProperties();
+    filestore.SetInputdir(below(home, "in"));
+    filestore.SetOutputdir(below(home, "out"));
+    filestore.SetErrordir(below(home, "error"));
+    filestore.SetBackupdir(below(home, "backup"));
+    filestore.SetBackupDocuments(true);
+    CDocTypeDscr pdf;
+    pdf.SetName("PDF Documents");
+    pdf.SetExtension("pdf");
+    pdf.SetOpenMode(CDocTypeDscr::OPEN);
+    filestore.AddDoctype(pdf);
+
+    CSignaturePosition position;
+    position.setName("Signiert mit Quillmark");
+    position.setAnchor(CSignaturePosition::ABS_BOTTOM_LEFT);
+    position.setXPosition(50);
+    position.setYPosition(50);
+    position.setPagePosition(CSignaturePosition::FIRST_PAGE);
+    position.setDefinition(below(m_context->GetRessourcePath(), "qmlogo.xml"));
+    position.setDefault(true);
+    AddPosition(position);
+
+    addShippedConsole();
+}
+
+// The console with its first account comes from a file of the installation, so no program has a password
+// built in.
+void CConfiguration::addShippedConsole() {
+    CConfiguration shipped(*this);
+    if (ReadConfiguration(below(m_context->GetRessourcePath(), "console.xml"), shipped))
+        SetRemoteConnDescriptor(*shipped.GetRemoteConnDescriptor());
+}
+
+CSignaturePosition* CConfiguration::GetDefaultSignaturePosition() {
+    for (auto position = m_positions.rbegin(); position != m_positions.rend(); ++position)
+        if (position->getDefault()) return &*position;
+    return nullptr;
+}
+
+void CConfiguration::CheckDefaultSignaturePosition() {
+    if (!m_positions.empty() && !GetDefaultSignaturePosition()) m_positions.front().setDefault(true);
+}
+
+wxString CConfiguration::encodeLanguageCode(int language) {
+    switch (language) {
+        case ENGLISH:
+            return "EN";
+        case POLISH:
+            return "PL";
+        default:
+            return "DE";
+    }
+}
+
+}

@@ -1,0 +1,118 @@
+#include "core/src/config/XmlSettings.h"
+
+#include <wx/log.h>
+#include <wx/xml/xml.h>
+
+#include "apiext/src/XMLPasswordCoder.h"
+#include "apiext/src/XMLWriter.h"
+
+namespace Quillmark::Configuration {
+
+namespace {
+
+const Element* findIn(const Element& container, const wxString& name) {
+    for (const Element& child : container.children) {
+        if (name.IsSameAs(child.name, false)) return &child;
+        if (child.optional)
+            if (const Element* found = findIn(child, name)) return found;
+    }
+    return nullptr;
+}
+
+class Reader {
+public:
+    Reader(const Element& root, SettingsObject object) : m_open{&root} { m_path.push(std::move(object)); }
+
+    void readSiblings(const wxXmlNode* first) {
+        for (const wxXmlNode* node = first; node; node = node->GetNext())
+            if (node->GetType() == wxXML_ELEMENT_NODE) readElement(*node);
+    }
+
+private:
+    // The element of this name that the innermost open container knows.
+    const Element* find(const wxString& name) const {
+        for (auto open = m_open.rbegin(); open != m_open.rend(); ++open)
+            if (*open)
+                if (const Element* found = findIn(**open, name)) return found;
+        return nullptr;
+    }
+
+    void readElement(const wxXmlNode& node) {
+        const Element* element = find(node.GetName());
+        if (element && element->set) element->set(m_path, valueOf(node, element->password));
+
+        SettingsObject object;
+        const bool hasObject = element && element->held;
+        if (hasObject) {
+            object = element->create ? element->create() : element->held(m_path).front();
+            m_path.push(object);
+        }
+        m_open.push_back(element);
+        const wxXmlNode* child = node.GetChildren();
+        if (child && child->GetType() != wxXML_TEXT_NODE) readSiblings(child);
+        m_open.pop_back();
+        if (hasObject) m_path.pop();
+
+        if (element && element->keep) element->keep(m_path, object);
+        if (element && element->endsParent) m_open.back() = nullptr;
+    }
+
+    static wxString valueOf(const wxXmlNode& node, bool password) {
+        using cordelapi::core::CXMLPasswordCoder;
+        const wxString text = node.GetNodeContent();
+        if (!password) return text;
+        const int encoding = CXMLPasswordCoder::decodePasswordEncoding(node.GetAttribute("type"));
+        return CXMLPasswordCoder().DecodePassword(text, encoding);
+    }
+
+    std::vector<const Element*> m_open;  // null: unknown to us
+    SettingsPath m_path;
+};
+
+void writeElement(cordelapi::core::CXMLWriter& xml, const Element& element, SettingsPath& path,
+                  int passwordEncoding) {
+    const bool onlyRead = element.set && !element.get;
+    if (onlyRead || (element.writtenWhen && !element.writtenWhen(path))) return;
+
+    xml.addCommentTag(element.comment);
+    if (element.password) {
+        xml.addPasswdTag(element.name, element.get(path), passwordEncoding);
+    } else if (element.get) {
+        xml.addStrTag(element.name, element.get(path));
+    } else {
+        xml.addOpenTag(element.name);
+        WriteXmlSettings(xml, element, path, passwordEncoding);
+        xml.addCloseTag();
+    }
+}
+
+}
+
+bool ReadXmlSettings(const wxString& file, const Element& root, SettingsObject object,
+                     const std::function<void(const wxXmlNode&)>& readRoot) {
+    wxLogNull quiet;  // the caller reports what is wrong with its file
+    wxXmlDocument document;
+    if (!document.Load(file)) return false;
+    const wxXmlNode* top = document.GetRoot();
+    if (!top || !top->GetName().IsSameAs(root.name, false)) return false;
+    if (readRoot) readRoot(*top);
+    Reader(root, std::move(object)).readSiblings(top->GetChildren());
+    return true;
+}
+
+void WriteXmlSettings(cordelapi::core::CXMLWriter& xml, const Element& container, SettingsPath& path,
+                      int passwordEncoding) {
+    for (const Element& child : container.children) {
+        if (!child.held) {
+            writeElement(xml, child, path, passwordEncoding);
+            continue;
+        }
+        for (SettingsObject& object : child.held(path)) {
+            path.push(std::move(object));
+            writeElement(xml, child, path, passwordEncoding);
+            path.pop();
+        }
+    }
+}
+
+}
