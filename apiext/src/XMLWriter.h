@@ -70,13 +70,13 @@ public:
 
     wxString getXMLHeader() const;
     wxString getXML() const;
+    std::string encodedXML() const;  // the bytes of the file
 
     bool writeXMLFile(wxFile& file) const;  // stays open
     bool writeXMLFile() const;
 
 private:
     wxString escape(const wxString& text, bool attribute) const;
-    std::string encodedXML() const;
 
     wxString m_filename;
     wxString m_body;
