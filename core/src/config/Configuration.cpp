@@ -58,13 +58,15 @@ bool CConfiguration::Store() {
 void CConfiguration::createDefault() {
     applyDefaults();
 
-    // An operator's file with a typing error is worth more than our defaults.
     const platform::Path file = pathOf(m_file);
     std::error_code ignored;
-    if (std::filesystem::exists(std::filesystem::symlink_status(file, ignored))) {
+    if (!std::filesystem::exists(std::filesystem::symlink_status(file, ignored))) {
+        addShippedConsole();
+    } else {
+        // An operator's file with a typing error is worth more than our defaults.
         platform::Path kept = file;
         kept += wxDateTime::Now().Format(".invalid-%Y%m%d-%H%M%S").utf8_string();
-        if (!platform::isReadable(file) || !platform::moveNoReplace(file, kept)) {
+        if (!platform::readFile(file) || !platform::moveNoReplace(file, kept)) {
             logger.error("unable to read config file ", file.native(), ", using default settings");
             return;
         }
@@ -109,12 +111,10 @@ void CConfiguration::applyDefaults() {
     position.setDefinition(below(m_context->GetRessourcePath(), "qmlogo.xml"));
     position.setDefault(true);
     AddPosition(position);
-
-    addShippedConsole();
 }
 
 // The console with its first account comes from a file of the installation, so no program has a password
-// built in.
+// built in. Only a new installation gets it: a broken file must not open a login that had been changed.
 void CConfiguration::addShippedConsole() {
     CConfiguration shipped(*this);
     if (ReadConfiguration(below(m_context->GetRessourcePath(), "console.xml"), shipped))

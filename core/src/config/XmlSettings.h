@@ -67,20 +67,20 @@ struct Element {
     const char* comment;
 
     // A setting. One without `get` is only read, one without `set` only written.
-    std::function<wxString(const SettingsPath&)> get;
-    std::function<void(const SettingsPath&, const wxString&)> set;
+    std::function<wxString(const SettingsPath&)> get{};
+    std::function<void(const SettingsPath&, const wxString&)> set{};
     bool password = false;
 
     // A container. `held` are the objects that it is written for. The reader fills a new object where there
     // is a `create` and hands it to `keep` at the end of the element; else it fills the one that is held.
-    std::vector<Element> children;
-    std::function<std::vector<SettingsObject>(const SettingsPath&)> held;
-    std::function<SettingsObject()> create;
-    std::function<void(const SettingsPath&, const SettingsObject&)> keep;
+    std::vector<Element> children{};
+    std::function<std::vector<SettingsObject>(const SettingsPath&)> held{};
+    std::function<SettingsObject()> create{};
+    std::function<void(const SettingsPath&, const SettingsObject&)> keep{};
     bool optional = false;    // its children are also read where the container itself could stand
     bool endsParent = false;  // nothing that follows it in its container is read
 
-    std::function<bool(const SettingsPath&)> writtenWhen;
+    std::function<bool(const SettingsPath&)> writtenWhen{};
 };
 
 // Reads a file with this root element into an object; false when it is no such file.
