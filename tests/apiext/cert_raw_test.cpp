@@ -1,0 +1,101 @@
+#include "apiext/src/CertRaw.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/Files.h"
+#include "tests/lab/Lab.h"
+
+using namespace cordelapi::core;
+
+namespace {
+
+CCertRaw record(const std::string& name) {
+    return CCertRaw(lab::get().der(name), CCertRaw::CERT, CCertRaw::Source());
+}
+
+// Self-signed, valid from now on.
+CCertRaw selfSigned(const std::string& name, const std::string& subject,
+                    const std::vector<std::string>& extensions = {}) {
+    std::vector<std::string> command = {"openssl",
+                                        "req",
+                                        "-config",
+                                        "/dev/null",
+                                        "-x509",
+                                        "-nodes",
+                                        "-utf8",
+                                        "-newkey",
+                                        "ec",
+                                        "-pkeyopt",
+                                        "ec_paramgen_curve:P-256",
+                                        "-multivalue-rdn",
+                                        "-subj",
+                                        subject,
+                                        "-keyout",
+                                        "/dev/null",
+                                        "-out",
+                                        lab::get().file(name + ".pem")};
+    for (const auto& extension : extensions) command.insert(command.end(), {"-addext", extension});
+    const auto output = lab::run(command);
+    EXPECT_EQ(output.code, 0) << output.text;
+    return record(name);
+}
+
+}
+
+TEST(CertRaw, ReadsTheFieldsOfACertificate) {
+    const CCertRaw cert = record("p256");
+    EXPECT_EQ(cert.getDisplayname(), wxString::FromUTF8("Test Prüferin P-256"));
+    EXPECT_EQ(cert.getSignerCN(), cert.getDisplayname());
+    EXPECT_EQ(cert.getIssuerCN(), "Test Ca");
+    EXPECT_EQ(cert.getSubject("organizationName"), "Test Lab");
+    EXPECT_EQ(cert.getHashSHA256().length(), 64u);
+    EXPECT_TRUE(cert.isPkEcc());
+    EXPECT_EQ(cert.getPublicKeyLen(), 256);
+    EXPECT_EQ(cert.getKeyUsageRaw(), 0xE0);
+    EXPECT_EQ(cert.getKeyUsageList().size(), 3u);
+    EXPECT_FALSE(cert.isCaCert());
+    EXPECT_FALSE(cert.isSelfsigned());
+    EXPECT_TRUE(cert.isValid());
+    EXPECT_FALSE(cert.isQualified());
+    EXPECT_TRUE(record("ca").isCaCert());
+    EXPECT_TRUE(record("root").isSelfsigned());
+}
+
+TEST(CertRaw, SaysWhyATimeIsOutsideItsValidity) {
+    const CCertRaw cert = record("p256");
+    const wxDateTime end = cert.getValidTo();
+    EXPECT_TRUE(cert.isValidSigningTime(cert.getValidFrom()));
+    EXPECT_TRUE(cert.isValidSigningTime(end));
+    wxString reason;
+    EXPECT_FALSE(cert.isValidSigningTime(wxDateTime(), &reason));
+    EXPECT_EQ(reason, "");
+    EXPECT_FALSE(cert.isValidSigningTime(wxDateTime(1, wxDateTime::Feb, 2050), &reason));
+    EXPECT_TRUE(reason.StartsWith(wxString::FromUTF8("Das Zertifikat ist gültig von ")));
+    EXPECT_TRUE(reason.EndsWith("01.02.2050 00:00:00."));
+    EXPECT_TRUE(record("expired").isExpired());
+}
+
+TEST(CertRaw, NamePartsEndWhereTheNextAttributeBegins) {
+    const CCertRaw seal = selfSigned(
+        "seal", "/O=Alpha, Beta und Partner/2.5.4.97=VATDE-1/CN=Siegel, Test/OU=A/OU=B",
+        {"1.3.6.1.5.5.7.1.3=DER:30:15:30:13:06:06:04:00:8E:46:01:06:30:09:06:07:04:00:8E:46:01:06:02"});
+    EXPECT_EQ(seal.getSubject("organizationName"), "Alpha, Beta und Partner");
+    EXPECT_EQ(seal.getSubject("organizationalUnitName"), "A, B");
+    EXPECT_EQ(seal.getSubject("2.5.4.97 "), "VATDE-1");
+    EXPECT_EQ(seal.getDisplayname(), "Siegel, Test");
+    EXPECT_EQ(seal.getSignerCN(), "Siegel");
+    EXPECT_EQ(seal.getSubject("surname"), "");
+    EXPECT_TRUE(seal.isSeal());
+    EXPECT_TRUE(seal.isQualified());
+    EXPECT_TRUE(seal.isEU_QCT_eSeal());
+    EXPECT_FALSE(seal.isEU_QCT_eSign());
+}
+
+TEST(CertRaw, UnreadableBytesLeaveTheFieldsEmpty) {
+    const CCertRaw junk(platform::bytesOf("junk"), CCertRaw::CERT, CCertRaw::Source());
+    EXPECT_EQ(junk.getSubject(), "");
+    EXPECT_EQ(junk.getExtensionNum(), 0);
+    EXPECT_TRUE(junk.isExpired());
+    EXPECT_EQ(junk.getHashMD5().length(), 32u);
+    EXPECT_EQ(CCertRaw(nullptr).getCertsize(), 0);
+}
