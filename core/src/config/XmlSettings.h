@@ -20,7 +20,8 @@ class CXMLWriter;
 
 namespace Quillmark::Configuration {
 
-// A settings object under the types by which its elements ask for it.
+// A settings object under the types by which its elements ask for it: its own and, where a class names its
+// `Base`, that of the settings it shares with others.
 struct SettingsObject {
     struct View {
         std::type_index type;
