@@ -1,1 +1,161 @@
-int main() {}
+// Host of the signing server: one core, run in the foreground until a signal ends it.
+
+#include <getopt.h>
+#include <langinfo.h>
+#include <signal.h>
+#include <unistd.h>
+#include <wx/app.h>
+#include <wx/init.h>
+
+#include <clocale>
+#include <cstring>
+#include <iostream>
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/ApplicationContext.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/core/Setup.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+#include "service/ConsoleLogger.h"
+
+namespace {
+
+constexpr const char* usage = R"(Usage: QMService --run [OPTION...]
+Signs the documents that arrive, until SIGTERM or SIGINT.
+
+  -g, --run              run in the foreground
+  -p, --apppath FOLDER   where the program is installed; its texts are in xml/ below
+  -h, --svchome FOLDER   where config.xml is, and created when there is none
+  -t, --instanceid NAME  tells several servers on one machine apart
+  -v, --version          show the version
+      --help             show this text
+
+Exit status: 0 ended by a signal, 1 signing did not start or stopped by itself, 2 wrong options.
+)";
+
+enum ExitStatus { Ended = 0, NotSigning = 1, WrongOptions = 2 };
+
+struct Options {
+    bool run = false, version = false, help = false;
+    platform::Path appPath = platform::programFolder().parent_path();
+    platform::Path serviceHome = platform::settingsHome() / "quillmark";
+    std::string instanceId;
+};
+
+bool ParseOptions(int argc, char** argv, Options& options) {
+    static constexpr option known[] = {{"run", no_argument, nullptr, 'g'},
+                                       {"version", no_argument, nullptr, 'v'},
+                                       {"help", no_argument, nullptr, 'H'},
+                                       {"apppath", required_argument, nullptr, 'p'},
+                                       {"svchome", required_argument, nullptr, 'h'},
+                                       {"instanceid", required_argument, nullptr, 't'},
+                                       {}};
+    for (int found; (found = ::getopt_long(argc, argv, "gvp:h:t:", known, nullptr)) != -1;) switch (found) {
+            case 'g':
+                options.run = true;
+                break;
+            case 'v':
+                options.version = true;
+                break;
+            case 'H':
+                options.help = true;
+                break;
+            case 'p':
+                options.appPath = std::filesystem::absolute(optarg);
+                break;
+            case 'h':
+                options.serviceHome = std::filesystem::absolute(optarg);
+                break;
+            case 't':
+                options.instanceId = optarg;
+                break;
+            default:
+                return false;
+        }
+    // It becomes part of file names.
+    if (options.instanceId.find('/') != std::string::npos || options.instanceId.starts_with('.')) {
+        std::cerr << "QMService: not an instance identifier: " << options.instanceId << "\n";
+        return false;
+    }
+    return optind == argc;
+}
+
+// Only file names and console texts follow the environment, and always as UTF-8 (a systemd service has
+// LANG=C): with a German LC_NUMERIC, numbers in documents would get commas.
+void SetCharacterSet() {
+    if (!std::setlocale(LC_CTYPE, "") || std::strcmp(::nl_langinfo(CODESET), "UTF-8") != 0)
+        std::setlocale(LC_CTYPE, "C.UTF-8");
+}
+
+void LogAssert(const wxString& file, int line, const wxString& function, const wxString& condition,
+               const wxString& message) {
+    static const platform::Logger logger("QMService");
+    using cordelapi::text::utf8;
+    logger.error(utf8(file), ":", line, " ", utf8(function), ": ", utf8(condition), " ", utf8(message));
+}
+
+int Run(const Options& options) {
+    // Blocked before any thread starts, so that only the wait below takes them.
+    sigset_t ending;
+    ::sigemptyset(&ending);
+    ::sigaddset(&ending, SIGTERM);
+    ::sigaddset(&ending, SIGINT);
+    ::pthread_sigmask(SIG_BLOCK, &ending, nullptr);
+    ::signal(SIGPIPE, SIG_IGN);
+
+    using cordelapi::text::fromBytes;
+    CSetup::APPLICATION_MODE = CSetup::Service;
+    ApplicationContext context("QMService", "", fromBytes(options.appPath.native()),
+                               fromBytes(options.serviceHome.native()));
+    context.SetConfigfile(fromBytes((options.serviceHome / "config.xml").native()));
+    context.SetInstanceId(fromBytes(options.instanceId));
+    char host[256] = "";
+    ::gethostname(host, sizeof host - 1);
+    context.SetHostname(fromBytes(host));
+
+    ConsoleLogger console;
+    QuillmarkCore core(&context);
+    core.setCallerIsService(true);
+    core.RegisterEventLogger(&console);
+    core.StartApp(true);
+
+    if (!core.GetConfig()->IsAutostart())
+        std::cerr << "QMService: auto-start is off in " << context.GetConfigfile().utf8_str() << "\n";
+    // Nobody can start it again from outside, so a server that has stopped signing says so by ending.
+    const timespec second{1, 0};
+    while (core.GetStatus() == QuillmarkCore::Running)
+        if (::sigtimedwait(&ending, nullptr, &second) > 0) return Ended;
+    std::cerr << "QMService: not signing; the events above say why\n";
+    return NotSigning;
+}
+
+}
+
+int main(int argc, char** argv) {
+    SetCharacterSet();
+    Options options;
+    if (!ParseOptions(argc, argv, options)) {
+        std::cerr << "Try QMService --help\n";
+        return WrongOptions;
+    }
+    if (options.help) {
+        std::cout << usage;
+        return Ended;
+    }
+
+    wxSetAssertHandler(LogAssert);
+    wxInitializer wx;
+    if (options.version) {
+        ApplicationContext context("QMService", "", "", "");
+        std::cout << QuillmarkCore(&context).GetVersion().utf8_str() << "\n";
+        return Ended;
+    }
+    if (!options.run) {
+        std::cerr << usage;
+        return WrongOptions;
+    }
+    platform::configureLogging(options.serviceHome / "logging.properties");
+    return Run(options);
+}

@@ -3,4 +3,6 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/ISignatureEngine.h"
 
-std::unique_ptr<ISignatureEngine> CEngineFactory::GetEngine(int) { return nullptr; }
+std::unique_ptr<ISignatureEngine> CEngineFactory::GetEngine(int) {
+    return nullptr;
+}

@@ -25,6 +25,9 @@ public:
     void setDestdir(const wxString& folder);
     void setBackupdir(const wxString& folder);
     void setErrordir(const wxString& folder);
+    const wxString& getDestdir() const { return m_destdir; }
+    const wxString& getBackupdir() const { return m_backupdir; }
+    const wxString& getErrordir() const { return m_errordir; }
 
     void processFilename(const wxString& path);
 

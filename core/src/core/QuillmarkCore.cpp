@@ -1,0 +1,300 @@
+#include "core/src/core/QuillmarkCore.h"
+
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/SmartcardModule.h"
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/ApplicationContext.h"
+#include "core/src/core/IRemoteConnector.h"
+#include "core/src/core/Msg.h"
+#include "core/src/engines/EngineFactory.h"
+#include "core/src/engines/ISignatureEngine.h"
+#include "core/src/logging/LogTargetFactory.h"
+#include "core/src/remotesign/RemoteSignRecords.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+using Quillmark::Configuration::CConfiguration;
+
+namespace {
+
+const platform::Logger logger("Quillmark.QuillmarkCore");
+
+wxString ResourceFile(const ApplicationContext& context, const wxString& name) {
+    namespace text = cordelapi::text;
+    return text::fromUtf8(platform::joinPath(text::path(context.GetRessourcePath()), text::path(name)));
+}
+
+}
+
+QuillmarkCore::QuillmarkCore(ApplicationContext* context)
+    : m_context(context), m_emailLogger(CLogTargetFactory::GetLogger(CConfiguration::EMAIL)) {}
+
+QuillmarkCore::~QuillmarkCore() {
+    platform::LogScope scope(logger, "QuillmarkCore::dtor()");
+    if (m_remoteConnector) m_remoteConnector->Stop();
+    m_remoteConnector.reset();
+    StopEngine();
+    m_configuredSlot.LogEvent(event::Success, event::BaseApplication, {}, CMsg::Text(10097));
+}
+
+void QuillmarkCore::StartApp(bool reloadConfig) {
+    m_status = AppStarted;
+    LoadConfig(reloadConfig);
+    if (m_callerIsService) ApplyLanguage();
+    InitLoggers();
+
+    LogEvent(event::Success, event::BaseApplication, CMsg::Text(10074));
+    if (m_profileSelectionCanceled) LogEvent(event::Info, event::BaseApplication, CMsg::Text(10073));
+    LogEvent(event::Success, event::BaseApplication, CMsg::Format(10371, m_profileName));
+    const wxString& configfile = m_context->GetConfigfile();
+    LogEvent(event::Success, event::BaseApplication, configfile, CMsg::Format(10206, configfile));
+
+    const auto config = GetConfig();
+    if (config->GetRemoteConnDescriptor()->IsActivated())
+        logger.warn("the configuration activates the remote console, which this server does not have");
+    m_useRemoteSign = config->GetRemoteSignDescriptor()->IsActivated();
+
+    InitProvider();
+    if (m_view) m_view->SetStatusText(CMsg::Text(10115));
+    if (!m_useRemoteSign) InitCSP();
+    if (config->IsAutostart()) DoAutostart();
+}
+
+void QuillmarkCore::ApplyLanguage() {
+    const int language = GetConfig()->GetLanguage();
+    const bool german = language != CConfiguration::ENGLISH && language != CConfiguration::POLISH;
+    CMsg::m_iLanguage = german;
+    cordelapi::core::CSmartcardModule::SetLanguage(german);
+    m_context->SetLanguage(CConfiguration::encodeLanguageCode(german ? CConfiguration::GERMAN : language));
+}
+
+void QuillmarkCore::InitLoggers() {
+    if (m_emailLogger) {
+        m_emailLogger->Initialize(this);
+        m_emailSlot.Set(m_emailLogger.get());
+    }
+    m_configuredSlot.Set(nullptr);
+    m_configuredLogger = CLogTargetFactory::GetLogger(GetConfig()->GetLoggerTypeId());
+    if (m_configuredLogger) m_configuredLogger->Initialize(this);
+    m_configuredSlot.Set(m_configuredLogger.get());
+}
+
+void QuillmarkCore::InitProvider() {
+    StopEngine();  // one from before would go on with the old provider
+    m_provider = std::make_unique<cordelapi::core::CSignatureProvider>();
+    cordelapi::core::CSignatureProvider::SetLanguage(m_context->GetLanguage());
+
+    const wxString codes =
+        ResourceFile(*m_context, wxString::Format("ERRORCODES-%s.xml", m_context->GetLanguage()));
+    logger.debug("Initialize errorcodes from file: ", cordelapi::text::utf8(codes));
+    m_errorCodes = std::make_unique<cordelapi::core::XMLErrorCodeResolver>();
+    if (m_errorCodes->Initialize(codes))
+        m_provider->AttachErrorCodeResolver(m_errorCodes.get());
+    else
+        LogEvent(event::Error, event::BaseApplication, codes, CMsg::Format(10369, codes));
+
+    const wxString policy = ResourceFile(*m_context, m_context->GetAlgorithmSuitability());
+    if (!platform::fileFacts(cordelapi::text::path(policy))) return;
+    m_suitability = std::make_unique<cordelapi::core::CAlgorithmSuitability>();
+    if (m_suitability->Initialize(policy)) {
+        m_suitability->setModel(-1);
+        m_provider->AttachAlgorithmSuitability(m_suitability.get());
+    } else {
+        LogEvent(event::Error, event::BaseApplication, policy, CMsg::Format(12773, policy));
+    }
+}
+
+void QuillmarkCore::LoadConfig(bool reload) {
+    if (reload || !GetConfig()) {
+        m_config = std::make_shared<CConfiguration>(m_context);
+        CMsg::m_iLanguage = GetConfig()->GetLanguage() != CConfiguration::ENGLISH;
+    }
+    CopySessionConstraint();
+}
+
+void QuillmarkCore::CopySessionConstraint() {
+    const auto config = GetConfig();
+    const auto* constraint = config->GetSignatureSessionConstraint();
+    SetSessionConstraint(constraint->GetMode(), constraint->GetLimit());
+}
+
+void QuillmarkCore::SetSessionConstraint(int mode, long limit) {
+    m_constraintMode = mode;
+    m_constraintLimit = limit;
+}
+
+bool QuillmarkCore::UpdateConfig(std::shared_ptr<CConfiguration> config, bool store) {
+    m_config = config;
+    CopySessionConstraint();
+    // A card or key file may have changed although its kind has not.
+    if (config->GetCSPMode() != m_cspMode || config->isCSPModeWithOpenSSL()) {
+        LogEvent(event::Info, event::BaseApplication, CMsg::Text(10246));
+        InitCSP();
+    }
+    return !store || SaveConfig();
+}
+
+bool QuillmarkCore::SaveConfig() {
+    const auto config = GetConfig();
+    if (!config) return false;
+    const wxString file = config->GetConfigFileName();
+    const bool stored = config->Store();
+    if (stored)
+        LogEvent(event::Success, event::BaseApplication, file, CMsg::Format(10399, file));
+    else
+        LogEvent(event::Error, event::BaseApplication, file, CMsg::Format(10402, file));
+    return stored;
+}
+
+int QuillmarkCore::Start(bool silent) {
+    const auto config = GetConfig();
+    return Start(silent, config ? config->GetCSPModuleDescriptor()->GetAdvancedPin() : wxString());
+}
+
+int QuillmarkCore::Start(bool silent, const wxString& pin) {
+    if (m_status == Paused) return Resume();
+    std::unique_lock starting(m_starting, std::try_to_lock);
+    return starting ? StartEngine(silent, pin) : int(Failure);
+}
+
+int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
+    const auto config = GetConfig();
+    const auto certificate = GetCertificate();
+    const auto remoteCert = GetRemoteSignCertInfo();
+    bool ready = true;
+    const auto refuse = [&](unsigned key) {
+        LogEvent(event::Error, event::SignatureSession, CMsg::Text(key));
+        ready = false;
+    };
+    if (m_useRemoteSign && !remoteCert) refuse(10426);
+    if (!m_useRemoteSign && !m_timestampInstance && !certificate) refuse(10218);
+    if (!config) refuse(10219);
+    if (!ready) return Failure;
+
+    StopEngine();  // two engines would sign the same folder
+    const std::shared_ptr<ISignatureEngine> engine = CEngineFactory::GetEngine(config->GetOperationMode());
+    if (!engine) {
+        refuse(10131);
+        return Failure;
+    }
+    m_engine = engine;
+    LogEvent(event::Success, event::BaseApplication, CMsg::Format(10132, engine->GetEngineName()));
+    if (engine->Initialize(this) != EngineSuccess) {
+        refuse(10131);
+        return Failure;
+    }
+    // Running from here on: the first document may already fail and stop the core while Start returns.
+    const int before = m_status.exchange(Running);
+    if (engine->Start(silent, pin) != EngineSuccess) {
+        int running = Running;
+        m_status.compare_exchange_strong(running, before);
+        refuse(10280);
+        return Failure;
+    }
+
+    unsigned title = 0;
+    if (certificate) {
+        WriteSignCertInfoFile(certificate->getValidTo());
+        title = certificate->isQualified() ? 10293 : 10295;
+    } else if (remoteCert) {
+        WriteSignCertInfoFile(remoteCert->validto);
+        title = remoteCert->IsQualified() ? 10293 : 10295;
+    }
+    if (m_timestampInstance) title = 10390;
+    if (config->GetAdvancedMode()) title = 11034;
+    SetTitle(CMsg::Text(title));
+    return Success;
+}
+
+void QuillmarkCore::StopEngine() {
+    if (const auto engine = m_engine.exchange(nullptr)) engine->Stop();
+}
+
+int QuillmarkCore::Stop() {
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10309));
+    m_status = Stopped;
+    if (m_view) m_view->RefreshState();
+    if (const auto engine = m_engine.load()) engine->Stop();
+    SetTitle(CMsg::Text(10115));
+    return Success;
+}
+
+int QuillmarkCore::Pause() {
+    int running = Running;
+    if (!m_status.compare_exchange_strong(running, Paused)) return Failure;
+    if (const auto engine = m_engine.load()) engine->Pause();
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10307));
+    if (const auto certificate = GetCertificate())
+        SetTitle(CMsg::Text(certificate->isQualified() ? 10292 : 10291));
+    if (GetConfig()->GetAdvancedMode()) SetTitle(CMsg::Text(11035));
+    return Success;
+}
+
+int QuillmarkCore::Resume() {
+    int paused = Paused;
+    if (!m_status.compare_exchange_strong(paused, Running)) return Failure;
+    if (const auto engine = m_engine.load()) engine->Resume();
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10308));
+    SetTitle(CMsg::Text(m_timestampInstance ? 10390 : 10295));
+    return Success;
+}
+
+wxString QuillmarkCore::GetEngineName() const {
+    const auto engine = m_engine.load();
+    return engine ? engine->GetEngineName() : wxString("<UNKNOWN>");
+}
+
+int QuillmarkCore::GetTotalProcessed() const {
+    const auto engine = m_engine.load();
+    return engine ? engine->GetTotalProcessed() : 0;
+}
+
+int QuillmarkCore::GetSuccesfulProcessed() const {
+    const auto engine = m_engine.load();
+    return engine ? engine->GetTotalSuccess() : 0;
+}
+
+int QuillmarkCore::GetErroneousProcessed() const {
+    const auto engine = m_engine.load();
+    return engine ? engine->GetTotalFailed() : 0;
+}
+
+wxDateTime QuillmarkCore::GetSessionStart() const {
+    const auto engine = m_engine.load();
+    return engine ? engine->GetSessionStart() : wxDateTime();
+}
+
+bool QuillmarkCore::IsRemoteSigningSupported() const {
+    const auto engine = m_engine.load();
+    return m_remoteConnector && engine && engine->AcceptsConsoleDocuments();
+}
+
+int QuillmarkCore::RemoteUserSignDocument(const wxString& user, const wxString& document,
+                                          SignResultDescriptor* result) {
+    const auto engine = m_engine.load();
+    if (!m_remoteConnector || !engine || !engine->AcceptsConsoleDocuments()) return Failure;
+    LogEvent(event::Success, event::RemoteConnector, CMsg::Format(10250, user, document));
+    return engine->Sign(document, result);
+}
+
+void QuillmarkCore::setCallerIsService(bool service) {
+    m_callerIsService = service;
+    cordelapi::core::CSignatureProvider::SetCallerIsService(service);
+}
+
+wxString QuillmarkCore::GetVersion() const {
+    return CMsg::Text(10076) + " (Lib " + cordelapi::core::CSignatureProvider::getVersion() + ")";
+}
+
+wxString QuillmarkCore::GetInstanceName() const {
+    return m_context->GetInstanceId();
+}
+
+void QuillmarkCore::SetView(std::unique_ptr<IBaseView> view) {
+    m_view = std::move(view);
+}
+
+void QuillmarkCore::SetTitle(const wxString& title) {
+    if (m_view) m_view->SetTitle(title);
+}

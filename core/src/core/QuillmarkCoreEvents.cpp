@@ -1,0 +1,83 @@
+// Events, and the talk with an operator.
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/PINEnterItem.h"
+#include "core/src/core/QuillmarkCore.h"
+
+using Quillmark::Configuration::CConfiguration;
+
+void QuillmarkCore::LogEvent(event::Severity severity, event::Module module, const wxString& file,
+                             const wxString& message) {
+    if (const auto config = GetConfig(); config && severity >= config->GetEmailThreshold())
+        m_emailSlot.LogEvent(severity, module, file, message);
+    m_configuredSlot.LogEvent(severity, module, file, message);
+    m_eventLoggers.LogEvent(severity, module, file, message);
+}
+
+bool QuillmarkCore::ReviewDocument(const ReviewRequest& request) {
+    return m_view && m_view->ReviewDocument(request);
+}
+
+wxString QuillmarkCore::StartPINInput() {
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10337));
+    if (!m_view) return {};
+    const auto config = GetConfig();
+    const auto* card = config->GetCSPModuleDescriptor();
+    const auto certificate = GetCertificate();
+    CPINEnterItem item(card->GetReaderId(), card->GetName(), false, certificate.get());
+    return m_view->OpenSignPINEnterDialog(&item) ? item.getPIN() : wxString();
+}
+
+wxString QuillmarkCore::StartPacePINInput(int pinLength) {
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10602));
+    if (!m_view) return {};
+    const auto config = GetConfig();
+    auto* card = config->GetCSPModuleDescriptor();
+    const auto certificate = GetCertificate();
+    CPINEnterItem item(card->GetReaderId(), card->GetName(), card->GetPacePINCache()->isSavePIN(),
+                       certificate.get());
+    item.setPINLen(pinLength);
+    if (!m_view->OpenPacePINEnterDialog(&item)) return {};
+    card->GetPacePINCache()->setSavePIN(item.isSaveToConfig());
+    return item.getPIN();
+}
+
+void QuillmarkCore::StartPINInputOnReader() {
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10338));
+    const auto config = GetConfig();
+    if (m_view && config->GetCSPMode() == CConfiguration::VORLUND_CSP)
+        m_view->OpenPINDialog(config->GetCSPModuleDescriptor()->GetName());
+}
+
+void QuillmarkCore::EndPINInputOnReader() {
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10126));
+    if (m_view && GetConfig()->GetCSPMode() == CConfiguration::VORLUND_CSP) m_view->ClosePINDialog();
+}
+
+void QuillmarkCore::StartPINInputOnCSP() {
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10339));
+}
+
+void QuillmarkCore::EndPINInputOnCSP() {
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10127));
+}
+
+void QuillmarkCore::RemoteConnEstablished(const wxString& peer) {
+    LogEvent(event::Info, event::RemoteConnector, CMsg::Format(10248, peer));
+}
+
+void QuillmarkCore::RemoteConnFinished() {
+    LogEvent(event::Info, event::RemoteConnector, CMsg::Text(10249));
+}
+
+void QuillmarkCore::RemoteUserLogonSucceeded(const wxString& user) {
+    LogEvent(event::Success, event::RemoteConnector, CMsg::Format(10253, user));
+}
+
+void QuillmarkCore::RemoteUserLogonFailed(const wxString& user) {
+    LogEvent(event::Error, event::RemoteConnector, CMsg::Format(10252, user));
+}
+
+void QuillmarkCore::RemoteUserLogoff(const wxString& user) {
+    LogEvent(event::Success, event::RemoteConnector, CMsg::Format(10251, user));
+}

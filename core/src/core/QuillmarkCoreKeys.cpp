@@ -1,0 +1,291 @@
+// Where the signing key lies, and which certificate is used.
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/SmartcardModule.h"
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/ApplicationContext.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/remotesign/IRemoteSignConnector.h"
+#include "platform/Files.h"
+
+using cordelapi::core::CCertRaw;
+using cordelapi::core::CSignatureProvider;
+using cordelapi::core::CSmartcardModule;
+using Quillmark::Configuration::CConfiguration;
+
+namespace {
+
+bool Exists(const wxString& file) {
+    return !file.empty() && platform::fileFacts(cordelapi::text::path(file)).has_value();
+}
+
+// The invalid date asserts when formatted.
+wxString DateText(const wxDateTime& date) {
+    return date.IsValid() ? date.Format("%d.%m.%Y") : wxString("?");
+}
+
+struct SearchRule {
+    unsigned announcement;
+    bool single;    // the only one that fits, else the first
+    int qualified;  // -1: either
+};
+
+const SearchRule* FindRule(int strategy) {
+    static constexpr SearchRule rules[] = {{10546, true, -1},  {10547, true, 0},  {10548, true, 1},
+                                           {10549, false, -1}, {10550, false, 0}, {10551, false, 1}};
+    const int index = strategy - CConfiguration::VALID_SINGLE_CERT;
+    return index >= 0 && index < int(std::size(rules)) ? &rules[index] : nullptr;
+}
+
+bool Fits(const CCertRaw& cert, const SearchRule& rule) {
+    return cert.isValid() && !cert.isCaCert() &&
+           (rule.qualified < 0 || cert.isQualified() == bool(rule.qualified));
+}
+
+}
+
+bool QuillmarkCore::InitCSP() {
+    CSmartcardModule::SetLogLevel(0);
+    const auto config = GetConfig();
+    const int wanted =
+        config->isCSPModeWithOpenSSL() ? config->GetCSPMode() : CSignatureProvider::CERTIFICATE_STORE;
+    m_provider->SetSignCSPMode(wanted);
+    // The provider falls back to the certificate store when it can't serve the other two.
+    m_cspMode = m_provider->GetSignCSPMode();
+    if (m_cspMode == CSignatureProvider::SMARTCARD_MODULE) return InitSmartcardModule();
+    if (m_cspMode == CSignatureProvider::PKCS12_FILE) return InitPKCS12File();
+    LogEvent(event::Success, event::SignatureSession, CMsg::Text(10382));
+    return true;
+}
+
+bool QuillmarkCore::InitSmartcardModule() {
+    const auto config = GetConfig();
+    const auto* card = config->GetCSPModuleDescriptor();
+    LogEvent(event::Success, event::SignatureSession, CMsg::Text(10378));
+    CSmartcardModule::InitLogging(card->GetLogfile(), card->GetLogdetail());
+    LogEvent(event::Success, event::SignatureSession, CMsg::Format(10107, card->GetName()));
+
+    // The readers file, which names the device of each alias, can't be read yet.
+    const wxString& readers = m_context->GetReaderConfigLocation();
+    LogEvent(event::Error, event::SignatureSession, readers, CMsg::Format(10276, readers));
+    return false;
+}
+
+bool QuillmarkCore::InitPKCS12File() {
+    const auto config = GetConfig();
+    const auto* settings = config->GetPKCS12ModuleDescriptor();
+    const wxString file = settings->GetFilename();
+    LogEvent(event::Success, event::SignatureSession, CMsg::Text(10508));
+    m_provider->setSoftcertP12File(file);
+    m_provider->setSoftcertPassword(settings->GetPassword());
+    if (settings->GetPassword().empty())
+        LogEvent(event::Warning, event::SignatureSession, file, CMsg::Text(10507));
+    if (!Exists(file)) {
+        LogEvent(event::Error, event::SignatureSession, file, CMsg::Text(10510));
+        return false;
+    }
+    LogEvent(event::Success, event::SignatureSession, file, CMsg::Text(10509));
+    return true;
+}
+
+std::vector<std::unique_ptr<CCertRaw>> QuillmarkCore::GetCertificates() const {
+    return m_provider->GetCertificates(false);
+}
+
+std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
+    auto certificates = GetCertificates();
+    const auto fail = [&](const wxString& message) {
+        LogEvent(event::Error, event::SignatureSession, message);
+        return nullptr;
+    };
+
+    if (strategy == CConfiguration::CERT_SERIALNUMBER) {
+        const wxString serial = GetConfig()->GetAutostartCertificate();
+        LogEvent(event::Info, event::SignatureSession, CMsg::Format(10545, serial));
+        for (auto& cert : certificates) {
+            if (!cert->getSerialNum().IsSameAs(serial, false)) continue;
+            return cert->isValid() ? std::move(cert) : fail(CMsg::Format(10556, serial));
+        }
+        return fail(CMsg::Format(10085, serial));
+    }
+
+    const SearchRule* rule = FindRule(strategy);
+    if (!rule) return nullptr;
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(rule->announcement));
+    std::unique_ptr<CCertRaw> found;
+    for (auto& cert : certificates) {
+        if (!Fits(*cert, *rule)) continue;
+        if (found) return fail(CMsg::Text(10552));
+        found = std::move(cert);
+        if (!rule->single) break;
+    }
+    return found ? std::move(found) : fail(CMsg::Text(10552));
+}
+
+void QuillmarkCore::DoAutostart() {
+    if (GetConfig()->GetRemoteSignDescriptor()->IsActivated())
+        AutostartRemote();
+    else
+        AutostartLocal();
+}
+
+void QuillmarkCore::AutostartLocal() {
+    const auto config = GetConfig();
+    const auto* modes = config->GetSignatureMode();
+    if (modes->GetPDFMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP ||
+        modes->GetBinaryMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP) {
+        if (m_timestampInstance) Start();
+        return;
+    }
+
+    m_timestampInstance = false;
+    if (m_provider->GetSignCSPMode() == CSignatureProvider::PKCS12_FILE) {
+        const wxString file = m_provider->getSoftcertP12File();
+        const unsigned problem = file.empty()                                ? 10505
+                                 : !Exists(file)                             ? 10506
+                                 : m_provider->getSoftcertPassword().empty() ? 10507
+                                                                             : 0;
+        if (problem) {
+            LogEvent(event::Error, event::SignatureSession, file, CMsg::Text(problem));
+            return;
+        }
+    }
+    const std::shared_ptr<const CCertRaw> cert =
+        SearchAutoStartCert(config->GetAutostartCertificateSearchStrategy());
+    if (!cert) return;
+
+    LogEvent(event::Success, event::SignatureSession,
+             CMsg::Format(10084, cert->getDisplayname(), cert->getSerialNum()));
+    if (config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartCert(*cert)) {
+        LogEvent(event::Warning, event::SignatureSession, CMsg::Text(10083));
+        return;
+    }
+    SelectCertificate(cert);
+    Start(true);
+}
+
+void QuillmarkCore::AutostartRemote() {
+    const auto config = GetConfig();
+    const auto* settings = config->GetRemoteSignDescriptor();
+    m_timestampInstance = false;
+
+    // Services that know the signer from the task need neither account nor certificate.
+    const bool noSelection =
+        (settings->IsNoCertSelection() && config->GetOperationMode() == CConfiguration::SOAP) ||
+        settings->GetConnectorType() == CRemoteSignDescriptor::SWISSCOM;
+    CRemoteSignLogin login;
+    if (!noSelection) {
+        if (settings->GetUser().empty() || settings->GetPassword().empty() || settings->IsShowLoginDlg())
+            return;  // the operator logs on
+        login = {settings->GetUser(), settings->GetUser(), settings->GetPassword()};
+    }
+    const auto connector = CRemoteSignFactory::GetConnector(settings->GetConnectorType());
+    if (!connector) return;
+    connector->Initialize(this);
+    connector->SetGatewayConfig({settings->GetHost(), settings->GetPort()});
+    connector->SetLogin(login);
+
+    const wxString wanted = config->GetAutostartCertificate();
+    const auto fail = [&] { LogEvent(event::Error, event::SignatureSession, CMsg::Format(10085, wanted)); };
+    CRemoteSignInput input;
+    CRemoteSignResult result;
+    connector->GetVersion(input, result);
+    if (connector->GetLastErrorCode() != 0) return fail();
+    m_remoteSignSynchron = result.synchronRequest;
+    m_remoteSignBatch = result.batchSigningSupported;
+
+    const int type = settings->GetSignatureType();
+    const bool typeChosen = type >= CRemoteSignCertInfo::Base && type <= CRemoteSignCertInfo::Qualified;
+    if (noSelection) {
+        CRemoteSignCertInfo any;
+        any.certType = typeChosen ? type : int(CRemoteSignCertInfo::Qualified);
+        SetRemoteSignCertInfo(std::make_shared<CRemoteSignCertInfo>(any));
+        SetRemoteSignLogin(std::make_shared<CRemoteSignLogin>(login));
+        LogEvent(event::Success, event::SignatureSession, CMsg::Text(10425));
+        Start();
+        return;
+    }
+
+    if (typeChosen) {
+        input.signmode = type;
+        connector->GetSignCertificate(input, result);
+    } else {
+        connector->GetCertificates(input, result);
+    }
+    if (connector->GetLastErrorCode() != 0) return fail();
+    std::shared_ptr<const CRemoteSignCertInfo> cert;
+    for (const auto& candidate : result.certificates)
+        if (candidate.certID.IsSameAs(wanted, false)) cert = std::make_shared<CRemoteSignCertInfo>(candidate);
+    if (!cert) return fail();
+
+    SetRemoteSignCertInfo(cert);
+    SetRemoteSignLogin(std::make_shared<CRemoteSignLogin>(login));
+    LogEvent(event::Success, event::SignatureSession, CMsg::Format(10084, cert->subject, cert->serialnum));
+    if (config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartRemoteCert(*cert))
+        LogEvent(event::Warning, event::SignatureSession, CMsg::Text(10083));
+    else
+        Start();
+}
+
+void QuillmarkCore::SelectCertificate(std::shared_ptr<const CCertRaw> cert) {
+    m_certificate = cert;
+    if (!cert) return;
+    LogEvent(event::Success, event::SignatureSession,
+             CMsg::Format(10372, cert->getSignerCN(), cert->getSerialNum()));
+    LogDigestAlgoInfos(cert->isQualified(), cert->isEU_QCT_eSign(), cert->isEU_QCT_eSeal());
+}
+
+void QuillmarkCore::SetRemoteSignCertInfo(std::shared_ptr<const CRemoteSignCertInfo> info) {
+    m_remoteSignCert = info;
+    if (!info) return;
+    const auto config = GetConfig();
+    if (!config->GetRemoteSignDescriptor()->IsNoCertSelection() ||
+        config->GetOperationMode() != CConfiguration::SOAP)
+        LogEvent(event::Success, event::SignatureSession,
+                 CMsg::Format(10372, info->subject, info->serialnum));
+    LogDigestAlgoInfos(info->IsQualified(), false, false);
+}
+
+void QuillmarkCore::LogDigestAlgoInfos(bool qualified, bool signatureCert, bool sealCert) {
+    const int hash = GetConfig()->GetDigestAlgo();
+    if (qualified) {
+        LogEvent(event::Info, event::SignatureSession,
+                 CMsg::Text(sealCert        ? 10517
+                            : signatureCert ? 10516
+                                            : 10279));
+        if (hash == CConfiguration::SHA1) LogEvent(event::Error, event::SignatureSession, CMsg::Text(10277));
+    } else {
+        LogEvent(event::Success, event::SignatureSession, CMsg::Text(10278));
+    }
+
+    // By the configuration's number: the name, and the number in the suitability policy.
+    static constexpr struct {
+        const char* name;
+        int policyId;
+    } algorithms[] = {{"SHA-1", 1}, {"SHA-256", 4}, {"SHA-384", 5}, {"SHA-512", 6}, {"RIPEMD-160", 2}};
+    const auto& algorithm = algorithms[hash >= 0 && hash < int(std::size(algorithms)) ? hash : 0];
+
+    AlgoSuitabilityChecker checker(m_suitability.get(), 0);
+    checker.setModel(1);
+    const AlgoSuitabilityInfo info = checker.getDigestAlgoSuitabilityInfo(algorithm.policyId);
+    wxString name = info.name, end;
+    if (info.fromCatalogue) {
+        end = info.noEnd ? wxString("Ende der Zeit") : DateText(info.end);
+        if (info.model == 1) end += " (BNetzA)";
+        if (info.model == 2) end += " (SOG-IS)";
+    } else {
+        name = checker.getDigestAlgoNameEx(algorithm.policyId);
+        end = DateText(checker.getDigestAlgoSuitability(algorithm.policyId));
+    }
+    if (name.empty()) name = algorithm.name;
+    LogEvent(event::Success, event::SignatureSession, CMsg::Format(10376, name, end));
+}
+
+// For monitors that warn before the certificate runs out.
+void QuillmarkCore::WriteSignCertInfoFile(const wxDateTime& validTo) {
+    const wxString file = GetConfig()->GetSignCertInfoFile();
+    if (file.empty()) return;
+    platform::writeFile(cordelapi::text::path(file),
+                        platform::bytesOf(cordelapi::text::utf8(DateText(validTo))), 0644);
+}

@@ -1,0 +1,68 @@
+#include "core/src/engines/Filing.h"
+
+#include <unistd.h>
+
+#include "apiext/src/Text.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/TaskDescriptor.h"
+#include "platform/Files.h"
+
+namespace {
+
+platform::Path PathOf(const wxString& path) {
+    return cordelapi::text::path(path);
+}
+
+}
+
+bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset) {
+    if (platform::fileFacts(PathOf(base + offset))) return true;
+    // One level at a time: the operator sees an event for each new folder.
+    for (size_t end = offset.find('/', 1); end != wxString::npos; end = offset.find('/', end + 1)) {
+        const wxString folder = base + offset.Left(end);
+        if (platform::fileFacts(PathOf(folder))) continue;
+        if (!platform::makeFolders(PathOf(folder))) {
+            core.LogEvent(event::Error, event::BaseApplication, folder, CMsg::Text(10113));
+            return false;
+        }
+        core.LogEvent(event::Success, event::BaseApplication, folder, CMsg::Text(10114));
+    }
+    return true;
+}
+
+bool filing::Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document) {
+    const wxString& source = document.getSourcefile();
+    if (!CreatePath(core, document.getBackupdir(), document.getPathoffset())) {
+        core.LogEvent(event::Error, event::Preprocessing, source, CMsg::Text(10087));
+        return false;
+    }
+    const bool copied = platform::copyFile(PathOf(source), PathOf(document.getBackupfile()));
+    core.LogEvent(copied ? event::Success : event::Error, event::Preprocessing, source,
+                  CMsg::Text(copied ? 10164 : 10163));
+    return copied;
+}
+
+bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, int processingMode) {
+    const platform::Path source = PathOf(document.getSourcefile()), target = PathOf(document.getDestfile());
+    if (platform::isSameFile(source, target)) return true;
+
+    const bool signedApart = processingMode == SignedDetached || processingMode == TimestampedApart;
+    if (signedApart ? platform::moveFile(source, target)
+                    : platform::fileFacts(target) && ::unlink(source.c_str()) == 0)
+        return true;
+    core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
+    Reject(core, document);
+    return false;
+}
+
+bool filing::Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document) {
+    const wxString& source = document.getSourcefile();
+    unsigned problem = 0;
+    if (!CreatePath(core, document.getErrordir(), document.getPathoffset()))
+        problem = 10139;
+    else if (!platform::moveFile(PathOf(source), PathOf(document.getErrorfile())))
+        problem = 10134;
+    if (problem) core.LogEvent(event::Error, event::Postprocessing, source, CMsg::Text(problem));
+    return !problem;
+}

@@ -1,0 +1,143 @@
+#include "core/src/logging/RollingFileLogger.h"
+
+#include <fnmatch.h>
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/ApplicationContext.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/logging/EventWords.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+#include "platform/Time.h"
+
+namespace text = cordelapi::text;
+
+namespace {
+
+const platform::Logger logger("Quillmark.CRollingFileLogger");
+
+std::string LocalText(const char* format, int64_t time = platform::now().time) {
+    const std::tm fields = platform::localTime(time);
+    char buffer[32];
+    return {buffer, std::strftime(buffer, sizeof buffer, format, &fields)};
+}
+
+std::string Day(int64_t time = platform::now().time) {
+    return LocalText("%Y-%m-%d", time);
+}
+std::string DayAndTime() {
+    return LocalText("%d.%m.%Y %H:%M:%S");
+}
+
+}
+
+CRollingFileLogger::~CRollingFileLogger() {
+    if (m_file.is_open()) WriteBanner("Logfile closed on " + DayAndTime());
+}
+
+void CRollingFileLogger::Initialize(QuillmarkCore* core) {
+    const auto config = core->GetConfig();
+    if (!config || config->GetLogLocation().empty()) return;
+    m_folder = platform::withSlashes(text::path(config->GetLogLocation()));
+    m_undated = config->GetCurrentLogFileWithoutTimestamp();
+    m_keepDays = config->GetLogFileCleanUpDeadlineDays();
+    m_prefix = text::path(core->GetInstanceName());
+    if (m_prefix.empty()) m_prefix = "QM";
+    m_version = text::utf8(core->GetVersion());
+    m_date = Day();
+
+    if (m_undated) {
+        const auto facts = platform::fileFacts(FileFor("current"));
+        const std::string lastDay = facts ? Day(facts->modified) : m_date;
+        if (lastDay != m_date && !Archive(lastDay, FreeArchiveFor(lastDay))) return;
+    }
+    Open();
+}
+
+void CRollingFileLogger::LogEvent(event::Severity severity, event::Module module, const wxString& file,
+                                  const wxString& message) {
+    if (!m_file.is_open()) return;
+    if (const std::string today = Day(); today != m_date) ChangeDay(today);
+    WriteEntry(severity, module, text::utf8(file), text::utf8(message));
+}
+
+CRollingFileLogger::Path CRollingFileLogger::FileFor(const std::string& date, int index) const {
+    return m_folder / (m_prefix + "-" + date + (index ? "-" + std::to_string(index) : "") + ".log");
+}
+
+CRollingFileLogger::Path CRollingFileLogger::FreeArchiveFor(const std::string& date) const {
+    int index = 0;
+    while (index < 999 && platform::fileFacts(FileFor(date, index))) ++index;
+    return FileFor(date, index);
+}
+
+bool CRollingFileLogger::Archive(const std::string& date, const Path& archive) {
+    if (platform::moveNoReplace(FileFor("current"), archive)) return true;
+    logger.error("cannot archive the log file of ", date, " as ", archive.string());
+    return false;
+}
+
+void CRollingFileLogger::ChangeDay(const std::string& today) {
+    const std::string yesterday = std::exchange(m_date, today);
+    const Path next = m_undated ? FreeArchiveFor(yesterday) : FileFor(today);
+    m_file << "\n---- Switching logfile, " << (m_undated ? "renaming logfile to " : "next message on ")
+           << next.string() << " ----\n\n";
+    m_file.close();
+    if (!m_undated || Archive(yesterday, next)) Open();
+}
+
+void CRollingFileLogger::Open() {
+    const Path path = FileFor(m_undated ? "current" : m_date);
+    m_file.clear();
+    m_file.open(path, std::ios::app);
+    if (!m_file.is_open()) {
+        logger.error("cannot open the log file ", path.string());
+        return;
+    }
+    WriteBanner("Logfile created / reopened on " + DayAndTime(), "Version " + m_version);
+    RemoveOldFiles();
+}
+
+void CRollingFileLogger::RemoveOldFiles() {
+    if (m_keepDays <= 0) return;
+    const int64_t oldest = platform::now().time - int64_t(m_keepDays) * 24 * 60 * 60;
+    const std::string dated = "-[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]";
+    const auto isLog = [&](const Path& file) {
+        const std::string name = file.filename();
+        if (!name.starts_with(m_prefix)) return false;
+        const char* rest = name.c_str() + m_prefix.size();
+        return ::fnmatch((dated + ".log").c_str(), rest, 0) == 0 ||
+               ::fnmatch((dated + "-*.log").c_str(), rest, 0) == 0;
+    };
+    for (const Path& file : platform::listFolder(m_folder, platform::Listing::files, 0, isLog)) {
+        const auto facts = platform::fileFacts(file);
+        std::error_code error;
+        if (facts && facts->modified < oldest && std::filesystem::remove(file, error))
+            WriteEntry(event::Info, event::BaseApplication, file, text::utf8(CMsg::Text(11048)));
+    }
+}
+
+void CRollingFileLogger::WriteBanner(const std::string& firstLine, const std::string& secondLine) {
+    const std::string rule(85, '-');
+    const auto line = [&](const std::string& content) {
+        std::string start = "|   " + content + " ";
+        if (start.size() < 84) start.resize(84, ' ');
+        m_file << start << "|\n";
+    };
+    m_file << "\n" << rule << "\n";
+    line(" ");
+    line(firstLine);
+    if (!secondLine.empty()) line(secondLine);
+    line(" ");
+    m_file << rule << "\n\n" << std::flush;
+}
+
+void CRollingFileLogger::WriteEntry(event::Severity severity, event::Module module, const std::string& file,
+                                    const std::string& message) {
+    m_file << DayAndTime() << " [" << event::SeverityWord(severity) << "] ["
+           << text::utf8(event::ModuleWord(module)) << "]\n";
+    if (!file.empty()) m_file << "File: " << file << "\n";
+    m_file << "Message: " << message << "\n\n" << std::flush;
+}

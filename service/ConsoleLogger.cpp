@@ -1,0 +1,22 @@
+#include "service/ConsoleLogger.h"
+
+#include <cstdlib>
+#include <iostream>
+
+#include "apiext/src/Text.h"
+#include "core/src/logging/EventWords.h"
+
+ConsoleLogger::ConsoleLogger() : m_journal(std::getenv("JOURNAL_STREAM") != nullptr) {}
+
+void ConsoleLogger::LogEvent(event::Severity severity, event::Module module, const wxString& file,
+                             const wxString& message) {
+    using cordelapi::text::utf8;
+    static constexpr const char* priorities[] = {"<6>", "<6>", "<4>", "<3>", "<2>"};
+    std::string line = m_journal ? priorities[severity] : "";
+    line += std::string(event::SeverityWord(severity)) + " [" + utf8(event::ModuleWord(module)) + "] ";
+    line += utf8(message);
+    if (!file.empty()) line += " (" + utf8(file) + ")";
+    for (char& c : line)
+        if (c == '\n' || c == '\r') c = ' ';  // one event, one line
+    std::cout << line + "\n" << std::flush;
+}
