@@ -107,9 +107,14 @@ int Run(const Options& options) {
 
     using cordelapi::text::fromBytes;
     CSetup::APPLICATION_MODE = CSetup::Service;
-    ApplicationContext context("QMService", "", fromBytes(options.appPath.native()),
-                               fromBytes(options.serviceHome.native()));
-    context.SetConfigfile(fromBytes((options.serviceHome / "config.xml").native()));
+    const platform::Path config = options.serviceHome / "config.xml";
+    // The first start writes a configuration that names these folders.
+    if (!platform::fileFacts(config))
+        for (const char* folder : {"in", "out", "error", "backup", "log"})
+            platform::makeFolders(options.serviceHome / folder);
+    ApplicationContext context("QMService", "", fromBytes(options.serviceHome.native()));
+    context.SetConfigfile(fromBytes(config.native()));
+    context.SetRessourcePath(fromBytes((options.appPath / "xml/").native()));
     context.SetInstanceId(fromBytes(options.instanceId));
     char host[256] = "";
     ::gethostname(host, sizeof host - 1);
@@ -148,7 +153,7 @@ int main(int argc, char** argv) {
     wxSetAssertHandler(LogAssert);
     wxInitializer wx;
     if (options.version) {
-        ApplicationContext context("QMService", "", "", "");
+        ApplicationContext context("QMService", "", "");
         std::cout << QuillmarkCore(&context).GetVersion().utf8_str() << "\n";
         return Ended;
     }

@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+
+#include <regex>
+
+#include "core/src/core/Msg.h"
+
+namespace {
+
+std::vector<std::string> Placeholders(const std::string& text) {
+    static const std::regex placeholder("%[^% ]*?[a-z]");
+    return {std::sregex_token_iterator(text.begin(), text.end(), placeholder), {}};
+}
+
+struct Language {
+    explicit Language(int language) { CMsg::m_iLanguage = language; }
+    ~Language() { CMsg::m_iLanguage = 1; }
+};
+
+const wxString noText = "----Error in Stringtable----";
+
+}
+
+// A text is filled with the same arguments in both languages, and wx stops at a wrong type.
+TEST(Messages, BothLanguagesTakeTheSameArguments) {
+    int found = 0;
+    for (unsigned key = 10000; key <= 13210; ++key) {
+        const wxString german = CMsg::Text(key);
+        Language english(0);
+        const wxString text = CMsg::Text(key);
+        if (german == noText || text == noText) continue;
+        ++found;
+        EXPECT_FALSE(german.empty()) << key;
+        EXPECT_EQ(Placeholders(german.utf8_string()), Placeholders(text.utf8_string())) << key;
+    }
+    EXPECT_GT(found, 300);
+}
+
+TEST(Messages, LanguageAndUnknownKeys) {
+    EXPECT_EQ(CMsg::Format(10105),
+              wxString::FromUTF8("Die eingestellte Laufzeitbegrenzung der Signatursitzung wurde erreicht."));
+    EXPECT_EQ(CMsg::Text(9999), noText);
+    EXPECT_NE(CMsg::Text(10439), noText);
+    Language english(0);
+    EXPECT_EQ(CMsg::Text(10439), noText);  // exists in German only
+    EXPECT_EQ(CMsg::Text(12803), "Swisscom Remotesignature");
+    EXPECT_EQ(CMsg::GetGText(13006), "eml|demail|");
+    EXPECT_EQ(CMsg::GetGText(13012), "");
+}
