@@ -8,6 +8,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "platform/Ber.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 #include "platform/PrivateKey.h"
@@ -29,6 +30,18 @@ unsigned long hashOf(const X509_NAME* name) {
     return X509_NAME_hash_ex(name, nullptr, nullptr, nullptr);
 }
 
+// Decoding a whole certificate takes a hundred times as long, and of the system's roots hardly one is needed.
+ssl::Name subjectOf(ByteView cert) {
+    auto outer = ber::Walk(cert).next(ber::sequence);
+    auto body = outer ? ber::Walk(outer->content).next(ber::sequence) : std::nullopt;
+    if (!body) return nullptr;
+    ber::Walk walk(body->content);
+    walk.next(ber::context0);                 // version
+    for (int i = 0; i < 4; i++) walk.next();  // serial number, algorithm, issuer, validity
+    auto subject = walk.next(ber::sequence);
+    return subject ? ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(subject->whole) : nullptr;
+}
+
 // What one file holds: PEM blocks of certificates, keys and revocation lists, or a bare DER certificate or
 // list.
 struct Contents {
@@ -39,8 +52,7 @@ struct Contents {
 Contents contentsOf(ByteView data) {
     Contents contents;
     if (!data.empty() && data[0] == 0x30) {
-        bool crl = ssl::decode<X509_CRL, X509_CRL_free, d2i_X509_CRL>(data) != nullptr;
-        (crl ? contents.crls : contents.certs).emplace_back(data.begin(), data.end());
+        (ssl::crl(data) ? contents.crls : contents.certs).emplace_back(data.begin(), data.end());
         return contents;
     }
     ssl::Io io(BIO_new_mem_buf(data.data(), static_cast<int>(data.size())));
@@ -64,11 +76,11 @@ Contents contentsOf(ByteView data) {
 }
 
 struct CertStore::Entry {
-    explicit Entry(std::shared_ptr<X509> holder, Path key = {})
-        : cert(std::move(holder)), der(ssl::encode<i2d_X509>(cert.get())), keyFile(std::move(key)) {}
+    Entry(Bytes bytes, ssl::Name name, Path key = {})
+        : der(std::move(bytes)), subject(std::move(name)), keyFile(std::move(key)) {}
 
-    const std::shared_ptr<X509> cert;
     const Bytes der;
+    const ssl::Name subject;
     const Path keyFile;  // empty: no key
 
     std::mutex mutex;  // held while the PIN is asked for, so that nobody asks twice
@@ -168,7 +180,11 @@ void CertStore::readFile(const std::filesystem::path& path, File& file) {
         });
     });
     std::shared_ptr<Entry> found;
-    if (leaf != certs.end()) found = std::make_shared<Entry>(*leaf, contents.key ? path : Path());
+    if (leaf != certs.end()) {
+        Bytes der = ssl::encode<i2d_X509>(leaf->get());
+        ssl::Name subject = subjectOf(der);
+        found = std::make_shared<Entry>(std::move(der), std::move(subject), contents.key ? path : Path());
+    }
     if (!found && file.crls.empty()) logger.warn("no certificate can be read from ", path.string());
     if (data) OPENSSL_cleanse(data->data(), data->size());
     put(file, found);
@@ -182,12 +198,12 @@ void CertStore::put(File& file, std::shared_ptr<Entry> entry) {
     }
     std::shared_ptr<Entry>& slot = entries_[*file.position];
     if (slot) {
-        auto [from, to] = bySubject_.equal_range(hashOf(X509_get_subject_name(slot->cert.get())));
+        auto [from, to] = bySubject_.equal_range(hashOf(slot->subject.get()));
         bySubject_.erase(
             std::find_if(from, to, [&](const auto& item) { return item.second == *file.position; }));
     }
     slot = std::move(entry);
-    if (slot) bySubject_.emplace(hashOf(X509_get_subject_name(slot->cert.get())), *file.position);
+    if (slot) bySubject_.emplace(hashOf(slot->subject.get()), *file.position);
 }
 
 void CertStore::addSystemRoots() {
@@ -195,9 +211,10 @@ void CertStore::addSystemRoots() {
     std::optional<Bytes> data = platform::readFile(given ? given : "/etc/ssl/certs/ca-certificates.crt");
     if (!data) return;
     std::unique_lock lock(mutex_);
-    for (const Bytes& der : contentsOf(*data).certs) {
+    for (Bytes& der : contentsOf(*data).certs) {
         File nowhere;
-        if (auto cert = ssl::cert(der)) put(nowhere, std::make_shared<Entry>(std::move(cert)));
+        if (ssl::Name subject = subjectOf(der))
+            put(nowhere, std::make_shared<Entry>(std::move(der), std::move(subject)));
     }
 }
 
@@ -223,7 +240,7 @@ std::shared_ptr<PrivateKey> CertStore::key(size_t position) const {
     if (!found->key) {
         std::optional<Bytes> data = platform::readFile(found->keyFile);
         if (!data) return nullptr;
-        found->key = unlockKey(*data, found->cert.get(), displayName(found->der));
+        found->key = unlockKey(*data, ssl::cert(found->der).get(), displayName(found->der));
         OPENSSL_cleanse(data->data(), data->size());
         if (!found->key) logger.warn("the private key in ", found->keyFile.string(), " cannot be used");
     }
@@ -246,8 +263,7 @@ std::optional<size_t> CertStore::findSubject(ByteView der, size_t from) const {
     for (; at != end; ++at) {
         size_t position = at->second;
         if (position < from || (first && position > *first)) continue;
-        if (X509_NAME_cmp(X509_get_subject_name(entries_[position]->cert.get()), name.get()) == 0)
-            first = position;
+        if (X509_NAME_cmp(entries_[position]->subject.get(), name.get()) == 0) first = position;
     }
     return first;
 }
@@ -267,7 +283,7 @@ std::vector<Bytes> CertStore::crls(ByteView issuerName) const {
     std::shared_lock lock(mutex_);
     for (const auto& [path, file] : files_) {
         for (const Bytes& der : file.crls) {
-            ssl::Crl crl = ssl::decode<X509_CRL, X509_CRL_free, d2i_X509_CRL>(der);
+            std::shared_ptr<X509_CRL> crl = ssl::crl(der);
             if (crl && name && X509_NAME_cmp(X509_CRL_get_issuer(crl.get()), name.get()) == 0)
                 result.push_back(der);
         }

@@ -6,62 +6,14 @@
 
 #include <algorithm>
 
+#include "platform/Ber.h"
 #include "platform/PrivateKey.h"
 
 namespace platform {
 
 namespace {
 
-constexpr uint8_t integer = 0x02, octetString = 0x04, oidTag = 0x06, octetStringInPieces = 0x24,
-                  sequence = 0x30, set = 0x31, context0 = 0xA0, context1 = 0xA1, context2 = 0xA2,
-                  plainContext0 = 0x80;
-
-struct Element {
-    uint8_t tag = 0;
-    ByteView whole, content;
-};
-
-// Walks over BER elements that stand side by side. Anything malformed reads as the end.
-class Walk {
-public:
-    explicit Walk(ByteView data, int depth = 0) : rest_(data), depth_(depth) {}
-
-    uint8_t tag() const { return rest_.empty() ? 0 : rest_[0]; }
-    std::optional<Element> next();
-    // The next element if it has this tag, else nothing, and the walk stays where it is.
-    std::optional<Element> next(uint8_t tag) { return this->tag() == tag ? next() : std::nullopt; }
-
-private:
-    ByteView rest_;
-    int depth_;
-};
-
-std::optional<Element> Walk::next() {
-    if (rest_.size() < 2 || (rest_[0] & 0x1F) == 0x1F || depth_ > 40) return {};
-    Element element{rest_[0], {}, {}};
-    size_t head = 2, length = rest_[1];
-    if (length == 0x80) {  // up to an end mark: step over the elements inside
-        Walk inside(rest_.subspan(2), depth_ + 1);
-        while (inside.tag() != 0) {
-            if (!inside.next()) return {};
-        }
-        if (inside.rest_.size() < 2 || inside.rest_[1] != 0) return {};
-        length = rest_.size() - 2 - inside.rest_.size();
-        element.content = rest_.subspan(2, length);
-        element.whole = rest_.first(2 + length + 2);
-    } else {
-        if (length > 0x80) {
-            size_t octets = length & 0x7F;
-            if (octets > 4 || rest_.size() < head + octets) return {};
-            for (length = 0; octets; octets--) length = length << 8 | rest_[head++];
-        }
-        if (length > rest_.size() - head) return {};
-        element.content = rest_.subspan(head, length);
-        element.whole = rest_.first(head + length);
-    }
-    rest_ = rest_.subspan(element.whole.size());
-    return element;
-}
+using namespace ber;
 
 std::string oidText(ByteView content) {
     std::string text;

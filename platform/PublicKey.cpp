@@ -5,9 +5,9 @@
 #include <openssl/x509v3.h>
 
 #include <array>
+#include <map>
 #include <mutex>
 #include <string>
-#include <unordered_map>
 
 #include "platform/Ssl.h"
 
@@ -29,11 +29,6 @@ constexpr std::array<Hash, 6> hashes = {{
     {"1.3.36.3.2.1", "RIPEMD160", 20},
     {"1.2.840.113549.2.5", "MD5", 16},
 }};
-
-FileTime fileTime(const ASN1_TIME* time) {
-    std::tm fields{};
-    return ASN1_TIME_to_tm(time, &fields) ? toFileTime(timegm(&fields)) : FileTime{};
-}
 
 std::string oidText(const ASN1_OBJECT* object) {
     char text[128];
@@ -76,17 +71,45 @@ const EVP_MD* method(HashAlg alg) {
     return methods[static_cast<size_t>(alg)];
 }
 
+namespace {
+
+template <class T, auto Free, auto Decode>
+class Cache {
+public:
+    explicit Cache(size_t limit) : limit_(limit) {}
+
+    std::shared_ptr<T> get(ByteView der, const Bytes& key) {
+        std::lock_guard lock(mutex_);
+        if (auto found = known_.find(key); found != known_.end()) return found->second;
+        std::shared_ptr<T> fresh = decode<T, Free, Decode>(der);
+        if (!fresh) return nullptr;
+        if (known_.size() >= limit_) known_.clear();
+        return known_[key] = fresh;
+    }
+
+private:
+    const size_t limit_;
+    std::mutex mutex_;
+    std::map<Bytes, std::shared_ptr<T>> known_;
+};
+
+}
+
 std::shared_ptr<X509> cert(ByteView der) {
-    static std::mutex mutex;
-    static std::unordered_map<std::string, std::shared_ptr<X509>> known;
-    std::string key(textOf(der));
-    std::lock_guard lock(mutex);
-    if (auto found = known.find(key); found != known.end()) return found->second;
-    std::shared_ptr<X509> fresh = decode<X509, X509_free, d2i_X509>(der);
-    if (!fresh) return nullptr;
-    X509_check_purpose(fresh.get(), -1, 0);  // decodes the extensions now, while no one else looks
-    if (known.size() >= 500) known.clear();
-    return known[std::move(key)] = fresh;
+    static Cache<X509, X509_free, d2i_X509> cache(500);
+    auto cert = cache.get(der, digest(HashAlg::sha256, der));
+    if (cert) X509_check_purpose(cert.get(), -1, 0);  // decodes the extensions, under a lock of its own
+    return cert;
+}
+
+std::shared_ptr<X509_CRL> crl(ByteView der) {
+    static Cache<X509_CRL, X509_CRL_free, d2i_X509_CRL> cache(20);
+    return cache.get(der, digest(HashAlg::sha256, der));
+}
+
+FileTime fileTime(const ASN1_TIME* time) {
+    std::tm fields{};
+    return ASN1_TIME_to_tm(time, &fields) ? toFileTime(timegm(&fields)) : FileTime{};
 }
 
 KeyType keyType(const EVP_PKEY* key) {
@@ -169,7 +192,7 @@ bool isSignedBy(ByteView certOrCrl, ByteView issuer) {
     EVP_PKEY* key = holder ? X509_get0_pubkey(holder.get()) : nullptr;
     if (!key) return false;
     if (std::shared_ptr<X509> subject = ssl::cert(certOrCrl)) return X509_verify(subject.get(), key) == 1;
-    ssl::Crl crl = ssl::decode<X509_CRL, X509_CRL_free, d2i_X509_CRL>(certOrCrl);
+    std::shared_ptr<X509_CRL> crl = ssl::crl(certOrCrl);
     return crl && X509_CRL_verify(crl.get(), key) == 1;
 }
 
@@ -183,8 +206,8 @@ std::optional<CertFacts> certFacts(ByteView der) {
     facts.serial.erase(facts.serial.begin(), facts.serial.begin() + (facts.serial.size() > 129 ? 3 : 2));
     facts.issuer = ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(cert.get()));
     facts.subject = ssl::encode<i2d_X509_NAME>(X509_get_subject_name(cert.get()));
-    facts.notBefore = fileTime(X509_get0_notBefore(cert.get()));
-    facts.notAfter = fileTime(X509_get0_notAfter(cert.get()));
+    facts.notBefore = ssl::fileTime(X509_get0_notBefore(cert.get()));
+    facts.notAfter = ssl::fileTime(X509_get0_notAfter(cert.get()));
 
     const X509_ALGOR* algorithm = nullptr;
     X509_get0_signature(nullptr, &algorithm, cert.get());

@@ -21,7 +21,6 @@ template <class T, auto Free>
 using Owned = std::unique_ptr<T, Deleter<Free>>;
 
 using Cert = Owned<X509, X509_free>;
-using Crl = Owned<X509_CRL, X509_CRL_free>;
 using Name = Owned<X509_NAME, X509_NAME_free>;
 using Key = Owned<EVP_PKEY, EVP_PKEY_free>;
 using KeyContext = Owned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
@@ -47,6 +46,11 @@ Bytes encode(const T* object) {
 // The certificates of a running server are few and come again with every document, so the decoded ones are
 // kept. Null if it cannot be decoded.
 std::shared_ptr<X509> cert(ByteView der);
+
+// The same for revocation lists, which can be large.
+std::shared_ptr<X509_CRL> crl(ByteView der);
+
+FileTime fileTime(const ASN1_TIME*);
 
 const EVP_MD* method(HashAlg);
 
