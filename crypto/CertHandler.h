@@ -14,7 +14,7 @@ public:
     static std::optional<CCertRecord> GetEntry(std::string_view store, int position);
     static std::optional<CCertRecord> GetEntry(platform::ByteView certificate);
     static int GetNumEntries(std::string_view store);  // -2: no such store
-    // Position in "MY" by the SHA-1 fingerprint in hex; -1 when there is none.
+    // Position in "MY" by the SHA-1 that CCertInfo::getFingerprint gives; -1 when there is none.
     static int GetIndexByFingerprint(std::string_view fingerprint);
 
     // A sign session: the key is unlocked, asking for its PIN if it has one, and stays so for all signatures

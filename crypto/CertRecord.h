@@ -29,12 +29,20 @@ public:
     std::string GetSerialNumber() const;  // least significant octet first
     std::string GetDisplayName() const;
     std::string GetRestriction() const;
+    std::string GetCSP() const { return {}; }  // keys in files have no provider
     uint32_t GetKeyUsage() const;
     uint32_t GetCertLength() const { return static_cast<uint32_t>(m_certificate.size()); }
 
     // By keyword, in any case: VERSION, SERIALNUMBER (most significant octet first), FINGERPRINT, KEYUSAGE,
     // USER, DISPLAYNAME, ISSUER, VALIDFROM, VALIDUNTIL, RESTRICTION, CSP. Nothing for another keyword.
     std::optional<std::string> GetCertField(std::string_view keyword) const;
+
+    // For lists of all fields with their titles. Subject and issuer come in parts ("CN=Test Signer"), the
+    // others have one.
+    static int GetNumberOfFields();
+    static std::string GetFieldName(int field);
+    int GetNumberOfDetails(int field) const;
+    std::string GetDetails(int field, int part) const;
 
 private:
     CCertRecord(platform::ByteView certificate, platform::CertFacts facts)

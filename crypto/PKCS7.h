@@ -3,7 +3,6 @@
 #include "platform/Bytes.h"
 
 #include <cstdint>
-#include <optional>
 
 namespace CordelCrypto {
 
@@ -16,7 +15,8 @@ public:
 
     // A time stamp by itself, and its TSTInfo.
     static bool IsTimestamp(platform::ByteView message);
-    static std::optional<platform::Bytes> GetTimestampBlob(platform::ByteView message);
+    // 1, also for another message, which gives no TSTInfo; -1: unreadable
+    static int GetTimestampBlob(platform::ByteView message, platform::Bytes& tstInfo);
     static int64_t GetTimestampDateTime(platform::ByteView tstInfo);  // seconds since 1970; 0: unreadable
     static platform::Bytes GetTimestampHash(platform::ByteView tstInfo);
 

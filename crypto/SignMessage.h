@@ -56,6 +56,8 @@ public:
     // Results: 0, noSignature, noRoom, or an error of CTimeStamp
     static int addTimestamp(platform::Bytes& message, size_t room, int hashAlgorithm, int signer = 0);
 
+    // Messages over a bare hash are not made: emptyInput or notSigned.
+    static int SignHash(platform::ByteView hash);
     // The bare PKCS#1 signature of a SHA-1 value, least significant octet first.
     static std::optional<platform::Bytes> SignHashRaw(platform::ByteView hash, int certIndex);
 
@@ -63,12 +65,6 @@ public:
     static platform::Bytes HashBlob(platform::ByteView data, int hashAlgorithm);
     // The messageDigest of the first signer, if it has one.
     static std::optional<platform::Bytes> GetHashValueFromPKCS7(platform::ByteView message);
-
-private:
-    static int signFile(const char* inputPath, const char* outputPath, const SignOptions& options);
-
-    static int m_cadesLevel;
-    static std::string m_tsURL;
 };
 
 }

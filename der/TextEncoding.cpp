@@ -43,3 +43,9 @@ std::string utf16ToWindows1252(std::u16string_view text) {
     while (!text.empty()) out += toWindows1252(nextCharacter(text));
     return out;
 }
+
+std::string utf8ToWindows1252(std::string_view text) {
+    std::string out;
+    while (!text.empty()) out += toWindows1252(static_cast<char32_t>(CTokHelp::nextUtf8CodePoint(text)));
+    return out;
+}

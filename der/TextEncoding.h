@@ -7,3 +7,4 @@
 // '?'.
 std::string utf16ToUtf8(std::u16string_view text);
 std::string utf16ToWindows1252(std::u16string_view text);
+std::string utf8ToWindows1252(std::string_view text);

@@ -1,0 +1,98 @@
+#include "crypto/CertHandler.h"
+
+#include "crypto/CertInfo.h"
+#include "crypto/SignMessage.h"
+#include "platform/Certificates.h"
+#include "platform/Log.h"
+
+#include <strings.h>
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace CordelCrypto {
+
+namespace {
+
+const platform::Logger logger("CordelCrypto.CCertHandler");
+
+struct Session {
+    std::shared_ptr<platform::CertStore> store;
+    size_t position;
+
+    bool operator==(const Session&) const = default;
+};
+
+std::mutex sessionsMutex;
+std::vector<std::unique_ptr<Session>> sessions;
+
+}  // namespace
+
+std::optional<CCertRecord> CCertHandler::GetEntry(std::string_view store, int position) {
+    const platform::LogScope scope(logger, "CCertHandler::GetEntry");
+    const auto opened = platform::CertStore::open(store);
+    const auto certificate =
+        opened && position >= 0 ? opened->cert(static_cast<size_t>(position)) : std::nullopt;
+    return certificate ? CCertRecord::of(*certificate) : std::nullopt;
+}
+
+std::optional<CCertRecord> CCertHandler::GetEntry(platform::ByteView certificate) {
+    const platform::LogScope scope(logger, "CCertHandler::GetEntry");
+    return CCertRecord::of(certificate);
+}
+
+int CCertHandler::GetNumEntries(std::string_view store) {
+    constexpr int noStore = -2;
+    const auto opened = platform::CertStore::open(store);
+    return opened ? static_cast<int>(opened->size()) : noStore;
+}
+
+int CCertHandler::GetIndexByFingerprint(std::string_view fingerprint) {
+    constexpr int sha1 = 1;
+    const auto store = platform::CertStore::open("MY");
+    for (size_t i = 0; store && i < store->size(); ++i) {
+        const auto certificate = store->cert(i);
+        if (!certificate) continue;
+        const std::string own = CCertInfo::getFingerprint(*certificate, sha1);
+        if (own.size() == fingerprint.size() && strncasecmp(own.data(), fingerprint.data(), own.size()) == 0)
+            return static_cast<int>(i);
+    }
+    return -1;
+}
+
+unsigned long* CCertHandler::GetEntryPINHandle(std::string_view store, int position, bool test,
+                                               int hashAlgorithm) {
+    const platform::LogScope scope(logger, "CCertHandler::GetEntryPINHandle");
+    const auto opened = platform::CertStore::open(store);
+    if (!opened || position < 0 || !opened->key(static_cast<size_t>(position))) return nullptr;
+    unsigned long* handle;
+    {
+        const std::lock_guard lock(sessionsMutex);
+        sessions.push_back(std::make_unique<Session>(opened, static_cast<size_t>(position)));
+        handle = reinterpret_cast<unsigned long*>(sessions.back().get());
+    }
+    platform::Bytes signature;
+    const SignOptions options{.certIndex = position, .hashAlgorithm = hashAlgorithm};
+    if (test && CSignMessage::SignBlob(platform::bytesOf("test"), options, signature) != 0) {
+        ReleaseHandle(handle);
+        return nullptr;
+    }
+    return handle;
+}
+
+// The key stays unlocked until its last session ends; after that its PIN is asked for again.
+bool CCertHandler::ReleaseHandle(unsigned long* handle) {
+    const platform::LogScope scope(logger, "CCertHandler::ReleaseHandle");
+    const std::lock_guard lock(sessionsMutex);
+    const auto found = std::ranges::find(sessions, reinterpret_cast<Session*>(handle),
+                                         [](const auto& session) { return session.get(); });
+    if (found == sessions.end()) return false;
+    const Session ended = **found;
+    sessions.erase(found);
+    if (std::ranges::none_of(sessions, [&](const auto& session) { return *session == ended; }))
+        ended.store->forgetKey(ended.position);
+    return true;
+}
+
+}  // namespace CordelCrypto

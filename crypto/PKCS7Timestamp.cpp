@@ -1,0 +1,109 @@
+#include "crypto/PKCS7.h"
+#include "crypto/TimeConvert.h"
+#include "der/TstInfo.h"
+#include "platform/Cms.h"
+#include "platform/Log.h"
+
+#include <string_view>
+
+namespace CordelCrypto {
+
+namespace {
+
+const platform::Logger logger("CordelCrypto.CPKCS7");
+
+constexpr std::string_view tstInfoType = "1.2.840.113549.1.9.16.1.4";
+constexpr const char* tokenAttribute = "1.2.840.113549.1.9.16.2.14";
+
+using platform::Bytes;
+using platform::ByteView;
+
+// The element with a part of its content exchanged. Its length keeps the number of octets it is written with
+// as long as they suffice, so that nothing else moves.
+Bytes exchange(const CASN1::Cursor& element, ByteView part, ByteView fresh) {
+    const ByteView content = element.content();
+    const size_t before = static_cast<size_t>(part.data() - content.data());
+    const ByteView after = content.subspan(before + part.size());
+    const size_t length = before + fresh.size() + after.size();
+
+    const uint8_t first = element.data()[1];
+    size_t width = first > 0x80 ? first & 0x7F : 0;
+    if (length >= 0x80)
+        while (length >> (8 * width)) ++width;
+
+    Bytes result{element.identifier(), static_cast<uint8_t>(width ? 0x80 | width : length)};
+    result.reserve(length + 2 + width);
+    while (width) result.push_back(static_cast<uint8_t>(length >> (8 * --width)));
+    for (const ByteView& piece : {content.first(before), fresh, after})
+        result.insert(result.end(), piece.begin(), piece.end());
+    return result;
+}
+
+}  // namespace
+
+bool CPKCS7::AddTimeStamp(Bytes& message, ByteView token, int signer) {
+    const platform::LogScope scope(logger, "CPKCS7::AddTimeStamp");
+    // From the whole message down to the signer.
+    std::vector<CASN1::Cursor> path;
+    CASN1::Cursor c(message);
+    const auto enter = [&](int identifier) {
+        if (c.identifier() != identifier) return false;
+        path.push_back(c);
+        return c.into();
+    };
+    if (!enter(0x30) || !c.next() || !enter(0xA0) || !enter(0x30)) return false;
+    const uint8_t* const limit = path.back().end();
+    CASN1::Cursor signers;  // the last field
+    for (; c.before(limit); c.next()) signers = c;
+    c = signers;
+    if (!enter(0x31)) return false;
+    for (const uint8_t* const end = path.back().end(); signer > 0 && c.before(end); --signer) c.next();
+    if (signer != 0 || !c.before(path.back().end()) || !enter(0x30)) return false;
+
+    const Bytes values = CASN1::encodeElement(0x31, {token});
+    const Bytes attribute = CASN1::encodeElement(0x30, {CAsn1_Oid(tokenAttribute).getEncoding(), values});
+    // Behind the attributes that are there, or as the first one behind all other fields.
+    CASN1::Cursor last;
+    for (const uint8_t* const end = path.back().end(); c.before(end); c.next()) last = c;
+    Bytes fresh = attribute;
+    if (last.identifier() == 0xA1)
+        path.push_back(last);
+    else
+        fresh = CASN1::encodeElement(0xA1, {attribute});
+    const ByteView inside = path.back().content();
+    ByteView part = inside.last(0);
+    for (; !path.empty(); path.pop_back()) {
+        fresh = exchange(path.back(), part, fresh);
+        part = path.back().element();
+    }
+    message = std::move(fresh);
+    return true;
+}
+
+bool CPKCS7::IsTimestamp(ByteView message) {
+    const auto read = platform::readCms(message);
+    return read && read->contentType == tstInfoType;
+}
+
+int CPKCS7::GetTimestampBlob(ByteView message, Bytes& tstInfo) {
+    const auto read = platform::readCms(message);
+    if (!read) return -1;
+    if (read->contentType != tstInfoType) return 1;
+    if (!read->content) return 0;
+    tstInfo.assign(read->content->begin(), read->content->end());
+    return 1;
+}
+
+int64_t CPKCS7::GetTimestampDateTime(ByteView tstInfo) {
+    return CTimeConvert(CAsn1_TSTInfo(tstInfo).getGenTime()).getTime();
+}
+
+Bytes CPKCS7::GetTimestampHash(ByteView tstInfo) {
+    const CAsn1_TSTInfo info(tstInfo);
+    const CAsn1_MessageImprint* imprint = info.getMessageImprint();
+    if (!imprint) return {};
+    const ByteView hash = imprint->getHashedMessage();
+    return {hash.begin(), hash.end()};
+}
+
+}  // namespace CordelCrypto

@@ -1,0 +1,126 @@
+#include "crypto/TimeStamp.h"
+
+#include "crypto/Hash.h"
+#include "der/TstInfo.h"
+#include "platform/Cms.h"
+#include "platform/Http.h"
+#include "platform/Log.h"
+
+#include <openssl/rand.h>
+
+#include <algorithm>
+#include <array>
+#include <stdexcept>
+
+namespace CordelCrypto {
+
+namespace {
+
+const platform::Logger logger("CordelCrypto::CTimeStamp");
+
+constexpr size_t largestReply = 64'000;
+
+struct Algorithm {
+    const char* oid;
+    size_t length;
+};
+constexpr std::array<Algorithm, 6> algorithms = {{{"1.3.14.3.2.26", 20},
+                                                  {"2.16.840.1.101.3.4.2.1", 32},
+                                                  {"2.16.840.1.101.3.4.2.2", 48},
+                                                  {"2.16.840.1.101.3.4.2.3", 64},
+                                                  {"1.3.36.3.2.1", 20},
+                                                  {"1.2.840.113549.2.5", 16}}};
+
+// Eight octets that read as a positive INTEGER without padding.
+std::array<uint8_t, 8> makeNonce() {
+    std::array<uint8_t, 8> nonce;
+    do {
+        if (RAND_bytes(nonce.data(), static_cast<int>(nonce.size())) != 1)
+            throw std::runtime_error("no random numbers");
+        nonce[0] &= 0x7F;
+    } while (nonce[0] == 0);
+    return nonce;
+}
+
+platform::Bytes buildRequest(const Algorithm& algorithm, platform::ByteView hash, platform::ByteView nonce) {
+    constexpr uint8_t certificateWanted[] = {0x01, 0x01, 0xFF};
+    const auto imprint = CASN1::encodeElement(0x30, {CAsn1_AlgoIdent(CAsn1_Oid(algorithm.oid)).getEncoding(),
+                                                     CAsn1_OctetString::of(hash).getEncoding()});
+    return CASN1::encodeElement(0x30, {CASN1::encodeInt(1), imprint,
+                                       CASN1::encodeElement(CASN1::Integer, {nonce}), certificateWanted});
+}
+
+// The token of a reply that grants one; empty for all others.
+platform::ByteView extractToken(platform::ByteView reply) {
+    CASN1::Cursor c(reply);
+    if (c.tag() != CASN1::Sequence) return {};
+    const uint8_t* const limit = c.end();
+    c.into();
+    CASN1::Cursor status = c;
+    status.into();
+    if (c.tag() != CASN1::Sequence || status.tag() != CASN1::Integer || CASN1::getIntValue(status) != 0)
+        return {};
+    c.next();
+    return c.before(limit) ? c.element() : platform::ByteView();
+}
+
+}  // namespace
+
+CTimeStamp::CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorithm)
+    : m_url(std::move(url)), m_hash(hash.begin(), hash.end()), m_hashAlgorithm(hashAlgorithm) {
+    if (m_hashAlgorithm < 0 || m_hashAlgorithm >= std::ssize(algorithms)) m_hashAlgorithm = 0;
+}
+
+void CTimeStamp::sendRequest() {
+    const platform::LogScope scope(logger, "CTimeStamp::sendRequest");
+    m_response.clear();
+    m_token.clear();
+    m_error = exchange();
+    if (m_error) m_response.clear();
+}
+
+int CTimeStamp::exchange() {
+    const Algorithm& algorithm = algorithms[static_cast<size_t>(m_hashAlgorithm)];
+    if (m_hash.size() != algorithm.length) {
+        logger.error("a hash of ", m_hash.size(), " octets does not fit ", algorithm.oid);
+        return notBuilt;
+    }
+    const auto nonce = makeNonce();
+    platform::HttpRequest request{.url = m_url, .verb = "POST"};
+    request.headers = {"Content-Type: application/timestamp-query"};
+    request.body = buildRequest(algorithm, m_hash, nonce);
+    request.stallTimeout = std::chrono::seconds(5);
+    request.maxBody = largestReply;
+    platform::HttpReply reply = platform::http(request);
+    if (reply.how != platform::HttpReply::ok) {
+        logger.error("error while SendHttpRequest: ", reply.error);
+        return notSent;
+    }
+
+    const platform::ByteView token = extractToken(reply.body);
+    const auto message = platform::readCms(token);
+    if (!message || !message->content) {
+        logger.error("invalid Timestamp response, HTTP status ", reply.status);
+        return notUsable;
+    }
+    const CAsn1_TSTInfo info(*message->content);
+    const CAsn1_MessageImprint* imprint = info.getMessageImprint();
+    if (!imprint || imprint->getHashAlgorithmOID() != algorithm.oid ||
+        !std::ranges::equal(imprint->getHashedMessage(), m_hash) ||
+        !std::ranges::equal(info.getNonce(), nonce)) {
+        logger.error("the time stamp is for something else");
+        return notUsable;
+    }
+    m_token.assign(token.begin(), token.end());
+    m_response = std::move(reply.body);
+    logger.debug("m_ulTimeStampLen: ", m_token.size());
+    return 0;
+}
+
+int CTimeStamp::getTimeStampHashAlgo(platform::ByteView tstInfo) {
+    const CAsn1_TSTInfo info(tstInfo);
+    const CAsn1_MessageImprint* imprint = info.getMessageImprint();
+    return imprint ? CHash::getHashAlgo(imprint->getHashAlgorithmOID()) : 0;
+}
+
+}  // namespace CordelCrypto

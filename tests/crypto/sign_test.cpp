@@ -1,0 +1,319 @@
+#include "crypto/SignMessage.h"
+
+#include "crypto/PKCS7.h"
+#include "crypto/TimeStamp.h"
+#include "platform/Certificates.h"
+#include "platform/Cms.h"
+#include "tests/lab/Lab.h"
+
+#include <openssl/ec.h>
+#include <openssl/pem.h>
+#include <openssl/rsa.h>
+#include <openssl/x509.h>
+
+#include <algorithm>
+
+using namespace CordelCrypto;
+using platform::Bytes;
+using platform::ByteView;
+namespace fs = std::filesystem;
+
+namespace {
+
+class Sign : public testing::Test {
+protected:
+    void SetUp() override {
+        lab::writeFile(content, Bytes(100'000, 'c'));
+        CSignMessage::setCAdES_Level(2);
+        CSignMessage::setTSUrl(lab.tsaUrl());
+    }
+
+    lab::Lab& lab = lab::get();
+    const fs::path content = lab.file("content"), signature = lab.file("signature.p7s");
+};
+
+// Takes the time stamp out of the first signer and asks openssl whether it belongs to the signature.
+testing::AssertionResult isTimestamped(const fs::path& signature) {
+    const Bytes message = lab::readFile(signature);
+    const auto read = platform::readCms(message);
+    if (!read || read->signers.empty() || read->signers[0].unsignedAttributes.empty())
+        return testing::AssertionFailure() << "no time stamp";
+    const platform::CmsSigner& signer = read->signers[0];
+    const fs::path token = lab::get().file("token"), value = lab::get().file("value");
+    lab::writeFile(token, signer.unsignedAttributes.back().values.at(0));
+    lab::writeFile(value, signer.signature);
+    return lab::tokenVerifies(token, value);
+}
+
+TEST_F(Sign, DetachedWithTimestampForEveryKey) {
+    for (const int signer : {lab::rsa, lab::p256, lab::p384, lab::p521}) {
+        for (const int hash : {1, 3}) {
+            SCOPED_TRACE(testing::Message() << "signer " << signer << ", hash " << hash);
+            ASSERT_EQ(CSignMessage::SignDetached(content.c_str(), signature.c_str(),
+                                                 {.certIndex = signer, .hashAlgorithm = hash}),
+                      0);
+            EXPECT_TRUE(lab::cmsVerifies(signature, content, {"-cades"}));
+            EXPECT_TRUE(isTimestamped(signature));
+        }
+    }
+}
+
+TEST_F(Sign, EnvelopedGivesTheContentBack) {
+    const Bytes ca = lab.der("ca");
+    const _ASN1_CERT_BLOB chain[] = {{ca.data(), static_cast<int32_t>(ca.size())}};
+    for (const size_t size : {10u, 17'000u, 100'000u}) {
+        SCOPED_TRACE(size);
+        lab::writeFile(content, Bytes(size, 'c'));
+        ASSERT_EQ(CSignMessage::SignEnveloped(content.c_str(), signature.c_str(), {.chain = chain}), 0);
+        const fs::path back = lab.file("back");
+        EXPECT_TRUE(lab::cmsVerifies(signature, {}, {"-cades", "-out", back}));
+        EXPECT_EQ(lab::readFile(back), Bytes(size, 'c'));
+        EXPECT_TRUE(isTimestamped(signature));
+    }
+}
+
+TEST_F(Sign, FileErrorsLeaveTheOutputAlone) {
+    const fs::path empty = lab.file("empty"), link = lab.file("link");
+    lab::writeFile(empty, {});
+    fs::create_symlink(content, link);
+    const std::string longPath(257, 'x');
+    const Bytes before = lab::readFile(content);
+    struct {
+        const char *input, *output;
+        int certIndex, result;
+    } const rows[] = {
+        {nullptr, signature.c_str(), 0, CSignMessage::badPath},
+        {longPath.c_str(), signature.c_str(), 0, CSignMessage::pathTooLong},
+        {content.c_str(), link.c_str(), 0, CSignMessage::samePath},
+        {"/nowhere", signature.c_str(), 0, CSignMessage::notReadable},
+        {empty.c_str(), signature.c_str(), 0, CSignMessage::emptyInput},
+        {content.c_str(), signature.c_str(), -1, CSignMessage::notSigned},
+        {content.c_str(), signature.c_str(), 1000, CSignMessage::notSigned},
+        {content.c_str(), "/nowhere/signature", 0, CSignMessage::notWritten},
+    };
+    fs::remove(signature);
+    for (const auto& row : rows)
+        EXPECT_EQ(CSignMessage::SignDetached(row.input, row.output, {.certIndex = row.certIndex}),
+                  row.result);
+    CSignMessage::setTSUrl("http://127.0.0.1:1/");
+    EXPECT_EQ(CSignMessage::SignDetached(content.c_str(), signature.c_str(), {}), CTimeStamp::notSent);
+    EXPECT_FALSE(fs::exists(signature));
+    EXPECT_EQ(lab::readFile(content), before);
+}
+
+TEST_F(Sign, LengthIsAnUpperBound) {
+    const ByteView data = platform::bytesOf("data");
+    for (const int signer : {lab::rsa, lab::p256, lab::p521}) {
+        for (const bool enveloping : {false, true}) {
+            const SignOptions options{.certIndex = signer, .enveloping = enveloping};
+            size_t length = 0;
+            Bytes message;
+            ASSERT_EQ(CSignMessage::SignBlobForLength(data, options, length), 0);
+            ASSERT_EQ(CSignMessage::SignBlob(data, options, message), 0);
+            EXPECT_LE(message.size(), length);
+            EXPECT_GE(message.size() + 10, length);
+        }
+    }
+    size_t length = 0;
+    EXPECT_EQ(CSignMessage::SignBlobForLength(data, {.certIndex = -1}, length), CSignMessage::noCertificate);
+}
+
+// Puts a certificate for this key into the store "MY". Gives its position.
+int install(const std::string& name, EVP_PKEY* key, const std::string& issuer, int year, EVP_PKEY* issuerKey,
+            bool pss) {
+    X509* certificate = X509_new();
+    X509_set_version(certificate, 2);
+    ASN1_INTEGER_set(X509_get_serialNumber(certificate), 1);
+    ASN1_TIME_set_string(X509_getm_notBefore(certificate), (std::to_string(year) + "0101000000Z").c_str());
+    ASN1_TIME_set_string(X509_getm_notAfter(certificate), "20900101000000Z");
+    const auto* text = reinterpret_cast<const unsigned char*>(issuer.c_str());
+    X509_NAME_add_entry_by_txt(X509_get_issuer_name(certificate), "O", MBSTRING_UTF8, text, -1, -1, 0);
+    X509_set_pubkey(certificate, key);
+    EVP_MD_CTX* context = EVP_MD_CTX_new();
+    EVP_PKEY_CTX* options = nullptr;
+    EVP_DigestSignInit(context, &options, EVP_sha256(), nullptr, issuerKey);
+    if (pss) EVP_PKEY_CTX_set_rsa_padding(options, RSA_PKCS1_PSS_PADDING);
+    X509_sign_ctx(certificate, context);
+    EVP_MD_CTX_free(context);
+
+    const fs::path path = lab::get().store() / "MY" / (name + ".pem");
+    BIO* file = BIO_new_file(path.c_str(), "w");
+    PEM_write_bio_X509(file, certificate);
+    PEM_write_bio_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
+    BIO_free(file);
+    X509_free(certificate);
+    return static_cast<int>(platform::CertStore::open("MY")->size()) - 1;
+}
+
+// The padding follows the habits of the issuer, but never against the kind of the key.
+TEST_F(Sign, ChoosesThePadding) {
+    EVP_PKEY* const rsa = EVP_RSA_gen(2048);
+    EVP_PKEY* const curve = EVP_EC_gen("P-256");
+    constexpr const char *pkcs1 = "1.2.840.113549.1.1.1", *pss = "1.2.840.113549.1.1.10",
+                         *ecdsa = "1.2.840.10045.4.3.2";
+    const struct {
+        EVP_PKEY* key;
+        const char* issuer;
+        int year;
+        EVP_PKEY* issuerKey;
+        bool issuerUsesPss;
+        const char* expected;
+    } rows[] = {
+        {rsa, "Other", 2020, rsa, false, pkcs1},        {rsa, "Other", 2020, rsa, true, pss},
+        {rsa, "Other", 2020, curve, false, pkcs1},      {curve, "Other", 2020, rsa, true, ecdsa},
+        {rsa, "D-Trust GmbH", 2016, rsa, false, pkcs1}, {rsa, "D-TRUST GmbH", 2017, rsa, false, pss},
+        {rsa, "d-trust", 2020, rsa, false, pkcs1},      {rsa, "dgnservice", 2010, rsa, false, pss},
+    };
+    for (size_t i = 0; i < std::size(rows); ++i) {
+        const auto& row = rows[i];
+        const int position = install("padding" + std::to_string(i), row.key, row.issuer, row.year,
+                                     row.issuerKey, row.issuerUsesPss);
+        Bytes message;
+        ASSERT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), {.certIndex = position}, message), 0)
+            << i;
+        EXPECT_EQ(platform::readCms(message)->signers[0].signatureOid, row.expected) << i;
+    }
+    EVP_PKEY_free(rsa);
+    EVP_PKEY_free(curve);
+}
+
+TEST_F(Sign, TimestampOnlyWithinTheRoom) {
+    Bytes message;
+    ASSERT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), {}, message), 0);
+    const Bytes bare = message;
+    EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 100, 1), CSignMessage::noRoom);
+    EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 10'000, 1, 1), CSignMessage::noSignature);
+    EXPECT_EQ(message, bare);
+    ASSERT_EQ(CSignMessage::addTimestamp(message, bare.size() + 10'000, 1), 0);
+
+    // The token lies at the end, and all else stays in its place.
+    const size_t growth = message.size() - bare.size();
+    constexpr uint8_t type[] = {0x06, 0x0B, 0x2A, 0x86, 0x48, 0x86, 0xF7, 0x0D, 0x01, 0x09, 0x10, 0x02, 0x0E};
+    EXPECT_TRUE(std::equal(std::begin(type), std::end(type), message.begin() + bare.size() + 8));
+    EXPECT_EQ(message[2] * 256 + message[3], static_cast<int>(message.size() - 4));
+    EXPECT_EQ(message[17] * 256 + message[18], static_cast<int>(message.size() - 19));
+    EXPECT_EQ(message[21] * 256 + message[22], static_cast<int>(message.size() - 23));
+    EXPECT_GT(growth, 1000u);
+}
+
+TEST_F(Sign, TimestampsMessagesOfOtherMakers) {
+    const auto token = [&](const Bytes& message, size_t signer) {
+        CTimeStamp stamp(lab.tsaUrl(),
+                         CSignMessage::HashBlob(platform::readCms(message)->signers[signer].signature, 1), 1);
+        stamp.sendRequest();
+        EXPECT_EQ(stamp.getError(), 0);
+        return stamp.getTimeStamp();
+    };
+    lab::run({"openssl",
+              "cms",
+              "-sign",
+              "-binary",
+              "-nodetach",
+              "-stream",
+              "-indef",
+              "-in",
+              content,
+              "-signer",
+              lab.file("rsa.pem"),
+              "-inkey",
+              lab.file("rsa.key"),
+              "-signer",
+              lab.file("p256.pem"),
+              "-inkey",
+              lab.file("p256.key"),
+              "-outform",
+              "DER",
+              "-out",
+              signature});
+    Bytes message = lab::readFile(signature);
+    for (const int signer : {1, 0, 0}) {
+        ASSERT_TRUE(CPKCS7::AddTimeStamp(message, token(message, static_cast<size_t>(signer)), signer));
+        lab::writeFile(signature, message);
+        EXPECT_TRUE(lab::cmsVerifies(signature));
+    }
+    EXPECT_TRUE(isTimestamped(signature));
+    const auto read = platform::readCms(message);
+    EXPECT_EQ(read->signers[0].unsignedAttributes.size(), 2u);
+    EXPECT_EQ(read->signers[1].unsignedAttributes.size(), 1u);
+
+    const Bytes before = message;
+    EXPECT_FALSE(CPKCS7::AddTimeStamp(message, {}, 2));
+    EXPECT_FALSE(CPKCS7::AddTimeStamp(message, {}, -1));
+    EXPECT_EQ(message, before);
+    for (size_t length = 0; length < 200; ++length) {
+        Bytes part(before.begin(), before.begin() + static_cast<ptrdiff_t>(length));
+        EXPECT_FALSE(CPKCS7::AddTimeStamp(part, {}));
+    }
+}
+
+TEST_F(Sign, RefusesRepliesThatAreNoTimestampOfTheHash) {
+    const Bytes hash(32, 1);
+    CTimeStamp good(lab.tsaUrl(), hash, 1);
+    good.sendRequest();
+    ASSERT_EQ(good.getError(), 0);
+    const std::string reply(good.getResponse().begin(), good.getResponse().end());
+    std::string withMods = reply;
+    withMods[withMods.find("\x02\x01", 4, 2) + 2] = 1;
+
+    const std::pair<const char*, std::string> replies[] = {{"/replayed", reply},  // its nonce is an old one
+                                                           {"/mods", withMods},
+                                                           {"/page", "<html>not found</html>"},
+                                                           {"/nothing", ""},
+                                                           {"/torn", reply.substr(0, 500)}};
+    for (const auto& [path, body] : replies) {
+        lab.server.on(path, [body](const lab::Request&) { return lab::Response{body}; });
+        CTimeStamp stamp(lab.server.url(path), hash, 1);
+        stamp.sendRequest();
+        EXPECT_EQ(stamp.getError(), CTimeStamp::notUsable) << path;
+        EXPECT_TRUE(stamp.getTimeStamp().empty() && stamp.getResponse().empty());
+    }
+    lab.server.on("/long", [](const lab::Request&) { return lab::Response{std::string(70'000, '0')}; });
+    CTimeStamp tooLong(lab.server.url("/long"), hash, 1), shortHash(lab.tsaUrl(), Bytes(20), 1);
+    tooLong.sendRequest();
+    shortHash.sendRequest();
+    EXPECT_EQ(tooLong.getError(), CTimeStamp::notSent);
+    EXPECT_EQ(shortHash.getError(), CTimeStamp::notBuilt);
+}
+
+TEST_F(Sign, ReadsTimestamps) {
+    const Bytes hash(64, 7);
+    CTimeStamp stamp(lab.tsaUrl(), hash, 3);
+    stamp.sendRequest();
+    ASSERT_EQ(stamp.getError(), 0);
+    Bytes info;
+    ASSERT_TRUE(CPKCS7::IsTimestamp(stamp.getTimeStamp()));
+    ASSERT_EQ(CPKCS7::GetTimestampBlob(stamp.getTimeStamp(), info), 1);
+    EXPECT_EQ(CPKCS7::GetTimestampHash(info), hash);
+    EXPECT_EQ(CTimeStamp::getTimeStampHashAlgo(info), 6);
+    EXPECT_NEAR(static_cast<double>(CPKCS7::GetTimestampDateTime(info)), static_cast<double>(time(nullptr)),
+                5);
+
+    // A signature is no time stamp, and no TSTInfo either.
+    Bytes message, nothing;
+    ASSERT_EQ(CSignMessage::SignBlob(hash, {}, message), 0);
+    EXPECT_FALSE(CPKCS7::IsTimestamp(message));
+    EXPECT_EQ(CPKCS7::GetTimestampBlob(message, nothing), 1);
+    EXPECT_EQ(CPKCS7::GetTimestampBlob({}, nothing), -1);
+    EXPECT_TRUE(nothing.empty());
+    EXPECT_EQ(CPKCS7::GetTimestampDateTime(message), 0);
+    EXPECT_TRUE(CPKCS7::GetTimestampHash(message).empty());
+}
+
+TEST_F(Sign, BareHashes) {
+    const ByteView data = platform::bytesOf("data");
+    const Bytes hash = CSignMessage::HashBlob(data, 0);
+    auto raw = CSignMessage::SignHashRaw(hash, lab::rsa);
+    ASSERT_TRUE(raw);
+    std::ranges::reverse(*raw);
+    EXPECT_TRUE(platform::verify(lab.der("rsa"), platform::Pad::pkcs1, platform::HashAlg::sha1, hash, *raw));
+    EXPECT_FALSE(CSignMessage::SignHashRaw(hash, lab::p256));
+    EXPECT_FALSE(CSignMessage::SignHashRaw(hash, -1));
+    EXPECT_FALSE(CSignMessage::SignHashRaw({}, lab::rsa));
+
+    Bytes message;
+    ASSERT_EQ(CSignMessage::SignBlob(data, {.certIndex = lab::p384, .hashAlgorithm = 2}, message), 0);
+    EXPECT_EQ(CSignMessage::GetHashValueFromPKCS7(message), CSignMessage::HashBlob(data, 2));
+    EXPECT_FALSE(CSignMessage::GetHashValueFromPKCS7(data));
+}
+
+}  // namespace
