@@ -3,6 +3,7 @@
 #include "platform/Bytes.h"
 
 #include <cstdint>
+#include <optional>
 
 namespace CordelCrypto {
 
