@@ -12,6 +12,7 @@
 #include <iostream>
 
 #include "apiext/src/Text.h"
+#include "apiext/src/XMLTools.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
 #include "core/src/core/QuillmarkCore.h"
@@ -96,6 +97,18 @@ void LogAssert(const wxString& file, int line, const wxString& function, const w
     logger.error(utf8(file), ":", line, " ", utf8(function), ": ", utf8(condition), " ", utf8(message));
 }
 
+// A new home gets its folders and the delivered configuration, which signs what is dropped into "in".
+bool FurnishHome(const Options& options, const platform::Path& config) {
+    for (const char* folder : {"in", "out", "error", "backup", "log"})
+        if (!platform::makeFolders(options.serviceHome / folder)) return false;
+    const auto delivered = platform::readFile(options.appPath / "xml/filestore.xml");
+    if (!delivered) return false;
+    wxString text = cordelapi::text::fromBytes(platform::textOf(*delivered));
+    const wxString home = cordelapi::text::fromBytes(options.serviceHome.native());
+    text.Replace("@HOME@", cordelapi::core::XMLTools::convertToXMLString(home));
+    return platform::writeFile(config, platform::bytesOf(cordelapi::text::utf8(text)), 0600);
+}
+
 int Run(const Options& options) {
     // Blocked before any thread starts, so that only the wait below takes them.
     sigset_t ending;
@@ -108,10 +121,10 @@ int Run(const Options& options) {
     using cordelapi::text::fromBytes;
     CSetup::APPLICATION_MODE = CSetup::Service;
     const platform::Path config = options.serviceHome / "config.xml";
-    // The first start writes a configuration that names these folders.
-    if (!platform::fileFacts(config))
-        for (const char* folder : {"in", "out", "error", "backup", "log"})
-            platform::makeFolders(options.serviceHome / folder);
+    if (!platform::fileFacts(config) && !FurnishHome(options, config)) {
+        std::cerr << "QMService: cannot write " << config.string() << ": " << std::strerror(errno) << "\n";
+        return NotSigning;
+    }
     ApplicationContext context("QMService", "", fromBytes(options.serviceHome.native()));
     context.SetConfigfile(fromBytes(config.native()));
     context.SetRessourcePath(fromBytes((options.appPath / "xml/").native()));

@@ -1,0 +1,150 @@
+#include "core/src/core/QuillmarkCore.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "apiext/src/CertRaw.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/ApplicationContext.h"
+#include "core/src/core/Msg.h"
+#include "core/src/engines/TaskDescriptor.h"
+#include "platform/Files.h"
+#include "tests/lab/Lab.h"
+
+using cordelapi::core::CCertRaw;
+using Quillmark::Configuration::CConfiguration;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct Recorder : ILogTarget {
+    std::vector<wxString> messages;
+    void Initialize(QuillmarkCore*) override {}
+    void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+        messages.push_back(message);
+    }
+    std::vector<wxString> Take() { return std::exchange(messages, {}); }
+};
+
+// A core with a home of its own and the lab's certificates: rsa, p256 and others, one of them expired.
+class Core : public testing::Test {
+protected:
+    Core() {
+        lab::get();
+        char folder[] = "/tmp/core.XXXXXX";
+        m_home = mkdtemp(folder);
+        m_context.emplace("App", "1.0", m_home.string());
+        m_context->SetRessourcePath("resources/");
+        m_core = std::make_unique<QuillmarkCore>(&*m_context);
+        m_core->RegisterEventLogger(&m_events);
+    }
+    ~Core() override {
+        m_core.reset();
+        std::filesystem::remove_all(m_home);
+    }
+
+    void StartApp(const std::string& sections = "") {
+        const std::string text = "<configuration><core><cspmode>WINDOWS_CERTSTORE</cspmode>" + sections +
+                                 "</core></configuration>";
+        ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(text)));
+        m_core->StartApp(true);
+    }
+
+    platform::Path m_home;
+    std::optional<ApplicationContext> m_context;
+    Recorder m_events;
+    std::unique_ptr<QuillmarkCore> m_core;
+};
+
+}
+
+TEST_F(Core, OnlyARunningCorePausesAndOnlyAPausedOneResumes) {
+    StartApp();
+    m_events.Take();
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::AppStarted);
+    EXPECT_EQ(m_core->Pause(), QuillmarkCore::Failure);
+    EXPECT_EQ(m_core->Resume(), QuillmarkCore::Failure);
+    SignResultDescriptor result;
+    EXPECT_EQ(m_core->RemoteUserSignDocument("user", "/a.pdf", &result), QuillmarkCore::Failure);
+    EXPECT_THAT(m_events.Take(), IsEmpty());
+
+    EXPECT_EQ(m_core->Stop(), QuillmarkCore::Success);
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);
+    EXPECT_EQ(m_core->GetEngineName(), "<UNKNOWN>");
+    EXPECT_EQ(m_core->GetTotalProcessed(), 0);
+    EXPECT_FALSE(m_core->GetSessionStart().IsValid());
+}
+
+TEST_F(Core, StartNamesEverythingThatIsMissing) {
+    m_core->SetTimestampInstance(false);
+    EXPECT_EQ(m_core->Start(), QuillmarkCore::Failure);
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10218), CMsg::Text(10219)));
+}
+
+TEST_F(Core, DISABLED_SearchesTheCertificateThatItStartsWith) {
+    StartApp();
+    m_events.Take();
+    const auto certificates = m_core->GetCertificates();
+    ASSERT_EQ(certificates.size(), 7u);
+
+    const auto first = m_core->SearchAutoStartCert(CConfiguration::VALID_FIRST_CERT);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->getSerialNum(), certificates[lab::rsa]->getSerialNum());
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10549)));
+
+    EXPECT_FALSE(m_core->SearchAutoStartCert(CConfiguration::VALID_SINGLE_CERT));  // there are several
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10546), CMsg::Text(10552)));
+    EXPECT_FALSE(m_core->SearchAutoStartCert(CConfiguration::VALID_FIRST_QESCERT));
+
+    const auto bySerial = [&](const wxString& serial) {
+        m_core->GetConfig()->SetAutostartCertificate(serial);
+        m_events.Take();
+        return m_core->SearchAutoStartCert(CConfiguration::CERT_SERIALNUMBER);
+    };
+    const wxString serial = certificates[lab::p256]->getSerialNum();
+    EXPECT_TRUE(bySerial(serial.Lower()));
+    EXPECT_TRUE(bySerial(serial.Upper()));
+    const wxString expired = certificates[lab::expired]->getSerialNum();
+    EXPECT_FALSE(bySerial(expired));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10556, expired)));
+    EXPECT_FALSE(bySerial("4711"));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10085, "4711")));
+}
+
+// Another key file may stand behind the same setting; the certificate store stays what it is.
+TEST_F(Core, NewConfigurationOpensTheKeySourceAgainWhereItMayHaveChanged) {
+    StartApp();
+    const auto update = [&](int mode) {
+        auto config = std::make_shared<CConfiguration>(*m_core->GetConfig());
+        config->SetCSPMode(mode);
+        m_events.Take();
+        EXPECT_TRUE(m_core->UpdateConfig(config, false));
+        return m_events.Take();
+    };
+    EXPECT_THAT(update(CConfiguration::WINDOWS_CERTSTORE), IsEmpty());
+    EXPECT_THAT(update(CConfiguration::PKCS12), Contains(CMsg::Text(10246)));
+
+    ASSERT_TRUE(std::filesystem::remove(m_home / "config2.xml"));
+    m_core->GetConfig()->SetEmailThreshold(2);
+    EXPECT_TRUE(m_core->SaveConfig());
+    m_core->LoadConfig(true);
+    EXPECT_EQ(m_core->GetConfig()->GetEmailThreshold(), 2);
+}
+
+TEST_F(Core, WithoutOperatorNothingIsConfirmed) {
+    StartApp();
+    EXPECT_FALSE(m_core->ReviewDocument({}));
+    EXPECT_EQ(m_core->StartPINInput(), "");
+}
+
+TEST_F(Core, ServiceSpeaksTheLanguageOfItsConfiguration) {
+    m_core->setCallerIsService(true);
+    StartApp("<language>POLISH</language>");
+    EXPECT_EQ(CMsg::m_iLanguage, 0);
+    EXPECT_EQ(m_context->GetLanguage(), "PL");
+    StartApp("<language>GERMAN</language>");
+    EXPECT_EQ(CMsg::m_iLanguage, 1);
+    EXPECT_EQ(m_context->GetLanguage(), "DE");
+}
