@@ -1,0 +1,151 @@
+// Certificates of the user's stores, and messages encrypted with them.
+
+#include "platform/Certificates.h"
+#include "api/Settings.h"
+#include "crypto/CertHandler.h"
+#include "crypto/CertInfo.h"
+#include "crypto/CertStore.h"
+
+using api::view;
+using CordelCrypto::CCertHandler;
+using CordelCrypto::CCertInfo;
+using CordelCrypto::CCertStore;
+
+int GetNumCert() {
+    return CCertInfo::GetNumCerts();
+}
+API_ALIAS(GetNumCert);
+
+int GetCertField(int certIndex, const char* field, char* text, int* length) {
+    auto certificate = CCertHandler::GetEntry("MY", certIndex);
+    if (!certificate) return -1;
+    // An unknown field is no error and writes nothing.
+    if (auto value = certificate->GetCertField(api::textOf(field)); value && text) {
+        int count = api::copyText(*value, text, cordelapi_room::certificateField);
+        if (length) *length = count;
+    }
+    return 0;
+}
+API_ALIAS(GetCertField);
+
+int GetCertKeyUsage(int certIndex) {
+    auto certificate = CCertHandler::GetEntry("MY", certIndex);
+    return certificate ? static_cast<int>(certificate->GetKeyUsage()) : 0;
+}
+API_ALIAS(GetCertKeyUsage);
+
+const unsigned char* GetCertRaw(int certIndex) {
+    thread_local platform::Bytes der;
+    auto certificate = CCertInfo::GetCertRaw(certIndex);
+    if (!certificate) return nullptr;
+    der = std::move(*certificate);
+    return der.data();
+}
+
+int GetCertRawLength(int certIndex) {
+    auto certificate = CCertInfo::GetCertRaw(certIndex);
+    return certificate ? static_cast<int>(certificate->size()) : 0;
+}
+
+// Keys lie in files here; there are no providers to name.
+const char* GetCspName(int) {
+    return "";
+}
+
+void* GetCertByIndex(void* pointer) {
+    return pointer;
+}
+API_ALIAS(GetCertByIndex);
+
+int CertStore_GetCertNum(const char* store) {
+    return CCertStore::GetCertNum(api::textOf(store));
+}
+
+int CertStore_GetCert(const char* store, int index, unsigned char** buffer, uint32_t* length) {
+    if (!store || !buffer || !*buffer || !length) return CCertStore::noCertificate;
+    platform::Bytes certificate;
+    if (int result = CCertStore::GetCert(store, index, certificate)) return result;
+    return api::copyBytes(certificate, *buffer, length, cordelapi_room::certificate)
+               ? 0
+               : CCertStore::noCertificate;
+}
+
+namespace {
+
+platform::CertStore::Place place(bool systemStore, bool localMachine) {
+    return !systemStore && localMachine ? platform::CertStore::Place::machine
+                                        : platform::CertStore::Place::user;
+}
+
+int encrypt(const std::vector<platform::Bytes>& recipients, platform::ByteView data, unsigned char* message,
+            uint32_t* messageLength, size_t room) {
+    platform::Bytes sealed;
+    int result = CCertStore::EncryptMsgMulti(recipients, data, sealed);
+    if (result == CCertStore::noRecipient || result == CCertStore::noData) return result;
+    if (!message || !messageLength) return CCertStore::noBuffer;
+    if (result) return result;
+    return api::copyBytes(sealed, message, messageLength, room) ? 0 : CCertStore::notDone;
+}
+
+}
+
+int AddCertStoreCertsToSSLStore(bool systemStore, bool localMachine, CertificateReceiver receiver) {
+    if (!receiver) return 0;
+    return CCertInfo::AddCertStoreCertsToSSLStore(place(systemStore, localMachine), [&](auto certificate) {
+        return receiver(certificate.data(), static_cast<uint32_t>(certificate.size()));
+    });
+}
+
+int CountCertStoreCertsToSSLStore(bool systemStore, bool localMachine) {
+    return CCertInfo::AddCertStoreCertsToSSLStore(place(systemStore, localMachine),
+                                                  [](auto) { return true; });
+}
+
+int CertStore_EncryptMsg(const unsigned char* certificate, uint32_t certificateLength,
+                         const unsigned char* data, uint32_t dataLength, unsigned char* message,
+                         uint32_t* messageLength) {
+    auto recipient = view(certificate, certificateLength);
+    return encrypt({{recipient.begin(), recipient.end()}}, view(data, dataLength), message, messageLength,
+                   size_t(certificateLength) + dataLength + cordelapi_room::encryptionOverhead);
+}
+
+int CertStore_EncryptMsgMulti(unsigned char** certificates, uint32_t* certificateLengths, int count,
+                              const unsigned char* data, uint32_t dataLength, unsigned char* message,
+                              uint32_t* messageLength) {
+    std::vector<platform::Bytes> recipients;
+    for (int i = 0; certificates && certificateLengths && i < count; ++i) {
+        auto recipient = view(certificates[i], certificateLengths[i]);
+        recipients.emplace_back(recipient.begin(), recipient.end());
+    }
+    // Callers allow for as many certificates of the last one's length.
+    const size_t each =
+        (recipients.empty() ? 0 : recipients.back().size()) + cordelapi_room::encryptionOverheadMulti;
+    return encrypt(recipients, view(data, dataLength), message, messageLength,
+                   recipients.size() * each + dataLength);
+}
+
+int CertStore_DecryptMsg(const unsigned char* message, uint32_t messageLength, unsigned char* data,
+                         uint32_t* dataLength) {
+    if (!message || !data || !dataLength) return CCertStore::noMessage;
+    platform::Bytes content;
+    if (int result = CCertStore::DecryptMsg({message, messageLength}, content)) return result;
+    return api::copyBytes(content, data, dataLength, messageLength) ? 0 : CCertStore::notDone;
+}
+
+int CERT_getChainSize(const unsigned char* der, uint32_t length) {
+    return CCertInfo::GetChainSize(view(der, length));
+}
+
+int CERT_getNextChainCert(const unsigned char* der, uint32_t length, unsigned char** issuer,
+                          uint32_t* issuerLength) {
+    constexpr auto notFound = static_cast<int>(0x80092004);
+    auto next = CCertInfo::GetNextChainCert(view(der, length));
+    bool delivered =
+        next && issuer && api::copyBytes(*next, *issuer, issuerLength, cordelapi_room::certificate);
+    return delivered ? 0 : notFound;
+}
+
+int CERT_checkCertSignature(const unsigned char* der, uint32_t length, const unsigned char* issuer,
+                            uint32_t issuerLength) {
+    return CCertInfo::CheckCertSignature(view(der, length), view(issuer, issuerLength)) ? 0 : -1;
+}
