@@ -110,4 +110,19 @@ TEST_F(Signing, TimeStamps) {
               -92);
 }
 
+TEST_F(Signing, TimeStampsComeThroughTheProxy) {
+    // The lab's server answers for itself when it is asked as a proxy.
+    const unsigned char data[] = {1};
+    unsigned char token[cordelapi_room::timestampToken];
+    auto fetch = [&](const char* url) {
+        uint32_t length = 0;
+        return GetTimestampRFC3161(data, 1, url, 1, token, &length, nullptr, nullptr);
+    };
+    EXPECT_EQ(fetch("http://tsa.invalid/tsa"), -91);
+    ASSERT_TRUE(SetProxy(get().server.url().c_str()));
+    EXPECT_NE(fetch("http://tsa.invalid/tsa"), -91);
+    ASSERT_TRUE(ResetProxy());
+    EXPECT_EQ(fetch("http://tsa.invalid/tsa"), -91);
+}
+
 }
