@@ -12,6 +12,8 @@
 namespace {
 const platform::Logger logger("CordelPDF.CPdf");
 
+constexpr size_t MaxTextLength = 2'000'000'000;
+
 // The offsets of a word, in ascending order.
 std::vector<size_t> findAll(std::string_view text, std::string_view word) {
     std::vector<size_t> result;
@@ -51,6 +53,8 @@ bool CPdf::RetrieveObjects() {
     // One pass over the file for all objects.
     const auto ends = findAll(text, "endobj");
     std::set<int> streams;
+    // Entries that share an object, and streams made to grow, could ask for any amount of work and memory.
+    size_t length = 0;
     for (const auto& [objNum, obj] : m_objects) {
         if (!obj->IsInUse() || objNum <= 0) continue;
         if (obj->GetIsCompressed()) {
@@ -71,6 +75,8 @@ bool CPdf::RetrieveObjects() {
         const size_t end = std::min(text.find_first_not_of(" \t\n\f\r", *endobj + 6), text.size());
         obj->SetToPos(static_cast<int>(end));
         obj->SetContentView(text.substr(begin, end - begin));
+        length += end - begin;
+        if (length > MaxTextLength) return false;
     }
     for (const int objNum : streams) {
         const CPdfObj* stream = get_pdf_obj_from_map(objNum);
@@ -79,6 +85,8 @@ bool CPdf::RetrieveObjects() {
             logger.debug("object stream ", objNum, " cannot be unpacked");
             return false;
         }
+        length += m_unpacked.back()->size();
+        if (length > MaxTextLength) return false;
     }
     DebugShowObjectInfo();
     return true;

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <set>
 
+#include "pdf/LargeText.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "platform/Log.h"
@@ -46,9 +47,14 @@ int CPdf::Open(const std::string& path) {
         const auto size = std::filesystem::file_size(path, error);
         if (error || size == 0) return scope.result(-1001);
         if (size > MaxFileSize) return scope.result(-1013);
-        m_content.resize(size);
+        // In pieces, since a resize() would first fill the whole room with zeros.
+        reserveLarge(m_content, size);
         std::ifstream file(path, std::ios::binary);
-        if (!file.read(m_content.data(), static_cast<std::streamsize>(size))) return scope.result(-1001);
+        std::vector<char> piece(1 << 18);
+        while (file.read(piece.data(), static_cast<std::streamsize>(piece.size())), file.gcount() > 0) {
+            m_content.append(piece.data(), file.gcount());
+        }
+        if (m_content.size() != size) return scope.result(-1001);
         return scope.result(Load());
     } catch (const std::bad_alloc&) {
         return scope.result(-1014);
