@@ -1,0 +1,95 @@
+#include "core/src/engines/Filing.h"
+
+#include <gtest/gtest.h>
+
+#include "core/src/core/ApplicationContext.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/TaskDescriptor.h"
+#include "platform/Files.h"
+
+namespace {
+
+class Filing : public testing::Test {
+protected:
+    Filing() {
+        char folder[] = "/tmp/filing.XXXXXX";
+        m_home = mkdtemp(folder);
+        for (const char* name : {"in/sub", "out/sub", "err", "bak"}) platform::makeFolders(m_home / name);
+        m_context.emplace("App", "1.0", m_home.string());
+        m_core.emplace(&*m_context);
+        Write("in/sub/a.txt", "document");
+    }
+    ~Filing() override { std::filesystem::remove_all(m_home); }
+
+    TaskDocumentDescriptor Document(const std::string& out = "out") {
+        TaskDocumentDescriptor document;
+        document.setSourcedir((m_home / "in").string());
+        document.setDestdir((m_home / out).string());
+        document.setErrordir((m_home / "err").string());
+        document.setBackupdir((m_home / "bak").string());
+        document.processFilename((m_home / "in/sub/a.txt").string());
+        return document;
+    }
+    void Write(const std::string& name, const std::string& text) {
+        ASSERT_TRUE(platform::writeFile(m_home / name, platform::bytesOf(text)));
+    }
+    std::string Text(const std::string& name) {
+        const auto data = platform::readFile(m_home / name);
+        return data ? std::string(data->begin(), data->end()) : "-";
+    }
+    void Block(const std::string& folder) {  // not even root gets a folder where a file is
+        std::filesystem::remove_all(m_home / folder);
+        Write(folder, "");
+    }
+
+    platform::Path m_home;
+    std::optional<ApplicationContext> m_context;
+    std::optional<QuillmarkCore> m_core;
+};
+
+}
+
+TEST_F(Filing, DocumentJoinsItsSignatureFile) {
+    Write("out/sub/a.txt", "of yesterday");
+    EXPECT_TRUE(filing::Store(*m_core, Document(), SignedDetached));
+    EXPECT_EQ(Text("out/sub/a.txt"), "document");
+    EXPECT_EQ(Text("in/sub/a.txt"), "-");
+}
+
+TEST_F(Filing, SourceGoesOnlyWhenItsSignedCopyIsThere) {
+    EXPECT_FALSE(filing::Store(*m_core, Document(), SignedInPdf));
+    EXPECT_EQ(Text("err/sub/a.txt"), "document");
+
+    Write("in/sub/a.txt", "document");
+    Write("out/sub/a.txt", "signed");
+    EXPECT_TRUE(filing::Store(*m_core, Document(), SignedInPdf));
+    EXPECT_EQ(Text("out/sub/a.txt"), "signed");
+    EXPECT_EQ(Text("in/sub/a.txt"), "-");
+}
+
+TEST_F(Filing, SignedInPlaceStays) {
+    std::filesystem::create_symlink(m_home / "in", m_home / "same");
+    for (const char* folder : {"in", "same"})
+        for (const int mode : {SignedInPdf, SignedDetached}) {
+            EXPECT_TRUE(filing::Store(*m_core, Document(folder), mode));
+            EXPECT_EQ(Text("in/sub/a.txt"), "document");
+        }
+}
+
+TEST_F(Filing, NothingIsLostWhenNoFolderTakesTheDocument) {
+    Block("out");
+    Block("err");
+    EXPECT_FALSE(filing::Store(*m_core, Document(), SignedDetached));
+    EXPECT_FALSE(filing::Reject(*m_core, Document()));
+    EXPECT_EQ(Text("in/sub/a.txt"), "document");
+}
+
+TEST_F(Filing, RejectLeavesAnOlderResultAlone) {
+    Write("out/sub/a.txt", "of yesterday");
+    EXPECT_TRUE(filing::Backup(*m_core, Document()));
+    EXPECT_TRUE(filing::Reject(*m_core, Document()));
+    EXPECT_EQ(Text("out/sub/a.txt"), "of yesterday");
+    EXPECT_EQ(Text("err/sub/a.txt"), "document");
+    EXPECT_EQ(Text("bak/sub/a.txt"), "document");
+    EXPECT_EQ(Text("in/sub/a.txt"), "-");
+}
