@@ -15,6 +15,7 @@
 #include "apiext/src/XMLTools.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
+#include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/core/Setup.h"
 #include "platform/Files.h"
@@ -109,23 +110,27 @@ bool FurnishHome(const Options& options, const platform::Path& config) {
     return platform::writeFile(config, platform::bytesOf(cordelapi::text::utf8(text)), 0600);
 }
 
-int Run(const Options& options) {
-    // Blocked before any thread starts, so that only the wait below takes them.
+// Blocked before any thread starts, so that nobody but Run takes them.
+sigset_t BlockEndingSignals() {
     sigset_t ending;
     ::sigemptyset(&ending);
     ::sigaddset(&ending, SIGTERM);
     ::sigaddset(&ending, SIGINT);
     ::pthread_sigmask(SIG_BLOCK, &ending, nullptr);
     ::signal(SIGPIPE, SIG_IGN);
+    return ending;
+}
 
+int Run(const Options& options, const sigset_t& ending) {
     using cordelapi::text::fromBytes;
     CSetup::APPLICATION_MODE = CSetup::Service;
     const platform::Path config = options.serviceHome / "config.xml";
     if (!platform::fileFacts(config) && !FurnishHome(options, config)) {
-        std::cerr << "QMService: cannot write " << config.string() << ": " << std::strerror(errno) << "\n";
+        std::cerr << "QMService: cannot furnish " << options.serviceHome.string() << ": "
+                  << std::strerror(errno) << "\n";
         return NotSigning;
     }
-    ApplicationContext context("QMService", "", fromBytes(options.serviceHome.native()));
+    ApplicationContext context("QMService", CMsg::Text(10076), fromBytes(options.serviceHome.native()));
     context.SetConfigfile(fromBytes(config.native()));
     context.SetRessourcePath(fromBytes((options.appPath / "xml/").native()));
     context.SetInstanceId(fromBytes(options.instanceId));
@@ -143,7 +148,7 @@ int Run(const Options& options) {
         std::cerr << "QMService: auto-start is off in " << context.GetConfigfile().utf8_str() << "\n";
     // Nobody can start it again from outside, so a server that has stopped signing says so by ending.
     const timespec second{1, 0};
-    while (core.GetStatus() == QuillmarkCore::Running)
+    while (core.GetStatus() == QuillmarkCore::Running || core.GetStatus() == QuillmarkCore::Paused)
         if (::sigtimedwait(&ending, nullptr, &second) > 0) return Ended;
     std::cerr << "QMService: not signing; the events above say why\n";
     return NotSigning;
@@ -174,6 +179,9 @@ int main(int argc, char** argv) {
         std::cerr << usage;
         return WrongOptions;
     }
-    platform::configureLogging(options.serviceHome / "logging.properties");
-    return Run(options);
+    const sigset_t ending = BlockEndingSignals();
+    const platform::Path ownLogging = options.serviceHome / "logging.properties";
+    platform::configureLogging(platform::fileFacts(ownLogging) ? ownLogging
+                                                               : options.appPath / "xml/logging.properties");
+    return Run(options, ending);
 }

@@ -163,9 +163,9 @@ private:
 
     std::atomic<std::shared_ptr<Quillmark::Configuration::CConfiguration>> m_config;
 
-    std::unique_ptr<cordelapi::core::CSignatureProvider> m_provider;
     std::unique_ptr<cordelapi::core::XMLErrorCodeResolver> m_errorCodes;
     std::unique_ptr<cordelapi::core::CAlgorithmSuitability> m_suitability;
+    std::unique_ptr<cordelapi::core::CSignatureProvider> m_provider;  // borrows the two above
     std::atomic<std::shared_ptr<const cordelapi::core::CCertRaw>> m_certificate;
     std::atomic<std::shared_ptr<const CRemoteSignCertInfo>> m_remoteSignCert;
     std::atomic<std::shared_ptr<const CRemoteSignLogin>> m_remoteSignLogin;
