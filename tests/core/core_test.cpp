@@ -83,7 +83,7 @@ TEST_F(Core, StartNamesEverythingThatIsMissing) {
     EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10218), CMsg::Text(10219)));
 }
 
-TEST_F(Core, DISABLED_SearchesTheCertificateThatItStartsWith) {
+TEST_F(Core, SearchesTheCertificateThatItStartsWith) {
     StartApp();
     m_events.Take();
     const auto certificates = m_core->GetCertificates();
