@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "platform/Bytes.h"
+
+namespace CordelCrypto {
+
+/// Certificate revocation lists. Results are 0, or codes that end up in the result of a check: compare them
+/// as uint32_t.
+class CCrl {
+public:
+    static constexpr int notLoaded = static_cast<int>(0x80000080);
+
+    struct Access {
+        std::string user, password;  // for LDAP; empty: anonymous
+        std::string domain;          // answers for LDAP addresses without a host
+        std::string proxy;           // for HTTP; empty: the one of the process
+    };
+    /// From a file://, http:// or ldap:// address; also PEM lists, which come out as DER.
+    static int LoadCrl(const std::string& url, const Access& access, platform::Bytes& crl);
+
+    /// The list in the stores "CA" and "ROOT" that this authority has issued.
+    static int GetCrl(platform::ByteView authority, platform::Bytes& crl);
+
+    /// 1 and the time (seconds since 1970) for a listed certificate, 0 for another, -1 when unreadable.
+    static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl, int64_t& revocationTime);
+};
+
+}
