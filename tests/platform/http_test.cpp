@@ -118,12 +118,12 @@ TEST_F(Http, TrustsServersByTheRootStore) {
               "-out",
               lab.file("tls.pem")});
     int port = lab::HttpServer().port();  // free again
+    setenv("QUILLMARK_STORE", lab.file("elsewhere").c_str(), 1);
     std::jthread server([&] {
         lab::run({"openssl", "s_server", "-accept", std::to_string(port), "-www", "-naccept", "2", "-key",
                   lab.file("tls.key"), "-cert", lab.file("tls.pem"), "-cert_chain", lab.file("ca.pem")});
     });
     HttpRequest request{.url = "https://localhost:" + std::to_string(port) + "/"};
-    setenv("QUILLMARK_STORE", lab.file("elsewhere").c_str(), 1);
     HttpReply reply;
     for (int i = 0; i < 100 && (reply = http(request)).how == HttpReply::connect; i++)
         std::this_thread::sleep_for(20ms);
