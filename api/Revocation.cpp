@@ -1,5 +1,6 @@
 #include "api/Settings.h"
 #include "crypto/Crl.h"
+#include "crypto/OCSPClient.h"
 
 using api::textOf;
 using api::view;
@@ -34,5 +35,23 @@ int CRL_FindCertInCrl(const unsigned char* der, uint32_t length, const unsigned 
     int64_t time = 0;
     int result = CCrl::FindCertInCrl(view(der, length), view(crl, crlLength), time);
     if (result == 1 && revocationTime) *revocationTime = time;
+    return result;
+}
+
+int CRL_CheckOCSP(const char* url, const unsigned char* der, uint32_t length, const unsigned char* issuer,
+                  uint32_t issuerLength, unsigned char** response, uint32_t* responseLength,
+                  int64_t* revocationTime, const char* proxy, unsigned char** responderCertificate,
+                  uint32_t* responderCertificateLength) {
+    constexpr auto noResponder = static_cast<int>(0x80080000);
+    if (textOf(url).empty()) return noResponder;
+    CordelCrypto::COCSPClient client(url, std::chrono::milliseconds(api::settings().ocspTimeout),
+                                     textOf(proxy));
+    const int result = client.Check(view(der, length), view(issuer, issuerLength));
+    if (revocationTime && client.getRevocationTime()) *revocationTime = client.getRevocationTime();
+    if (response)
+        api::copyBytes(client.getResponse(), *response, responseLength, cordelapi_room::ocspResponse);
+    if (responderCertificate && !client.getResponderCertificate().empty())
+        api::copyBytes(client.getResponderCertificate(), *responderCertificate, responderCertificateLength,
+                       cordelapi_room::ocspCertificate);
     return result;
 }

@@ -1,0 +1,150 @@
+#include "crypto/OCSPClient.h"
+
+#include <openssl/ocsp.h>
+#include <openssl/rand.h>
+#include <openssl/x509v3.h>
+
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <memory>
+
+#include "crypto/CertInfo.h"
+#include "platform/Http.h"
+#include "platform/Log.h"
+
+namespace CordelCrypto {
+
+namespace {
+
+using platform::Bytes;
+using platform::ByteView;
+
+const platform::Logger logger("CordelCrypto.COCSPClient");
+
+template <auto Free>
+struct Deleter {
+    template <class T>
+    void operator()(T* object) const {
+        Free(object);
+    }
+};
+template <class T, auto Free>
+using Owned = std::unique_ptr<T, Deleter<Free>>;
+using Certificate = Owned<X509, X509_free>;
+using Request = Owned<OCSP_REQUEST, OCSP_REQUEST_free>;
+using BasicResponse = Owned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
+
+// Clocks of responders may be a little ahead.
+constexpr long clockTolerance = 300;
+
+Certificate decode(ByteView der) {
+    const unsigned char* at = der.data();
+    return Certificate(d2i_X509(nullptr, &at, static_cast<long>(der.size())));
+}
+
+template <class T>
+Bytes encode(T* object, int (*write)(const T*, unsigned char**)) {
+    Bytes der(static_cast<size_t>(std::max(0, write(object, nullptr))));
+    unsigned char* at = der.data();
+    if (!der.empty()) write(object, &at);
+    return der;
+}
+
+// The nonce stands in its extension without a header of its own, as responders have always got it from here.
+bool addNonce(OCSP_REQUEST* request) {
+    std::array<unsigned char, 16> nonce;
+    if (RAND_bytes(nonce.data(), nonce.size()) != 1) return false;
+    Owned<ASN1_OCTET_STRING, ASN1_OCTET_STRING_free> value(ASN1_OCTET_STRING_new());
+    ASN1_OCTET_STRING_set(value.get(), nonce.data(), nonce.size());
+    Owned<X509_EXTENSION, X509_EXTENSION_free> extension(
+        X509_EXTENSION_create_by_NID(nullptr, NID_id_pkix_OCSP_Nonce, 0, value.get()));
+    return OCSP_REQUEST_add_ext(request, extension.get(), -1) == 1;
+}
+
+// Who may answer: the issuer itself, or somebody with a certificate for answering, from the issuer or from an
+// authority that leads to a trusted root.
+bool mayAnswer(X509* signer, ByteView issuer) {
+    const Bytes der = encode<X509>(signer, i2d_X509);
+    if (std::ranges::equal(der, issuer)) return true;
+    if (!(X509_get_extension_flags(signer) & EXFLAG_XKUSAGE) ||
+        !(X509_get_extended_key_usage(signer) & XKU_OCSP_SIGN) ||
+        X509_cmp_current_time(X509_get0_notBefore(signer)) > 0 ||
+        X509_cmp_current_time(X509_get0_notAfter(signer)) < 0)
+        return false;
+    if (CCertInfo::CheckCertSignature(der, issuer)) return true;
+
+    constexpr int maxChain = 32;
+    Bytes current = der;
+    for (int i = 0; i < maxChain; ++i) {
+        auto next = CCertInfo::GetNextChainCert(current);
+        if (!next || !CCertInfo::CheckCertSignature(current, *next)) return false;
+        current = std::move(*next);
+        if (auto facts = platform::certFacts(current); facts && facts->selfSigned) return true;
+    }
+    return false;
+}
+
+int64_t toSeconds(const ASN1_GENERALIZEDTIME* time) {
+    std::tm fields{};
+    return time && ASN1_TIME_to_tm(time, &fields) ? timegm(&fields) : 0;
+}
+
+}
+
+int COCSPClient::Check(ByteView certificate, ByteView issuer) {
+    platform::LogScope scope(logger, "COCSPClient::Check");
+    m_response.clear();
+    m_responder.clear();
+    m_revocationTime = 0;
+
+    const Certificate subject = decode(certificate), authority = decode(issuer);
+    const Request request(OCSP_REQUEST_new());
+    if (!subject || !authority || !request) return scope.result(wrongAnswer);
+    OCSP_CERTID* id = OCSP_cert_to_id(nullptr, subject.get(), authority.get());
+    if (!id || !OCSP_request_add0_id(request.get(), id) || !addNonce(request.get()))
+        return scope.result(wrongAnswer);
+
+    platform::HttpRequest query{.url = m_url, .verb = "POST"};
+    query.headers = {"Content-Type: application/ocsp-request"};
+    query.body = encode<OCSP_REQUEST>(request.get(), [](const OCSP_REQUEST* object, unsigned char** out) {
+        return i2d_OCSP_REQUEST(const_cast<OCSP_REQUEST*>(object), out);
+    });
+    query.proxy = m_proxy;
+    query.connectTimeout = query.stallTimeout = m_timeout;
+    query.accept = [](ByteView block) { return block.size() > 1 && block[0] == 0x30 && block[1] & 0x80; };
+    m_response = platform::http(query).body;
+    if (m_response.empty()) return scope.result(noAnswer);
+
+    const unsigned char* at = m_response.data();
+    const Owned<OCSP_RESPONSE, OCSP_RESPONSE_free> answer(
+        d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(m_response.size())));
+    if (!answer || OCSP_response_status(answer.get()) != OCSP_RESPONSE_STATUS_SUCCESSFUL)
+        return scope.result(wrongAnswer);
+    const BasicResponse basic(OCSP_response_get1_basic(answer.get()));
+    if (!basic || OCSP_check_nonce(request.get(), basic.get()) == 0) return scope.result(wrongAnswer);
+
+    // The issuer's certificate need not be in the answer.
+    const Owned<STACK_OF(X509), [](STACK_OF(X509) * stack) { sk_X509_free(stack); }> known(
+        sk_X509_new_null());
+    sk_X509_push(known.get(), authority.get());
+    X509* signer = nullptr;
+    if (OCSP_basic_verify(basic.get(), known.get(), nullptr, OCSP_NOVERIFY) != 1 ||
+        OCSP_resp_get0_signer(basic.get(), &signer, known.get()) != 1 || !mayAnswer(signer, issuer)) {
+        logger.error("the answer of ", m_url, " is not signed by somebody who may answer");
+        return scope.result(wrongAnswer);
+    }
+
+    int status = 0;
+    ASN1_GENERALIZEDTIME *revokedAt = nullptr, *thisUpdate = nullptr, *nextUpdate = nullptr;
+    if (!OCSP_resp_find_status(basic.get(), id, &status, nullptr, &revokedAt, &thisUpdate, &nextUpdate) ||
+        !OCSP_check_validity(thisUpdate, nextUpdate, clockTolerance, -1))
+        return scope.result(wrongAnswer);
+    m_responder = encode<X509>(signer, i2d_X509);
+    if (status == V_OCSP_CERTSTATUS_GOOD) return scope.result(0);
+    if (status != V_OCSP_CERTSTATUS_REVOKED) return scope.result(unknown);
+    m_revocationTime = toSeconds(revokedAt);
+    return scope.result(revoked);
+}
+
+}

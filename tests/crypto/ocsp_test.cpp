@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+
+#include "crypto/OCSPClient.h"
+#include "tests/lab/Lab.h"
+
+using namespace CordelCrypto;
+using std::chrono::seconds;
+
+namespace {
+
+TEST(Ocsp, GoodRevokedUnknown) {
+    auto& lab = lab::get();
+    const auto ca = lab.der("ca");
+    COCSPClient client(lab.ocspUrl(), seconds(5));
+    EXPECT_EQ(client.Check(lab.der("rsa"), ca), 0);
+    EXPECT_EQ(client.getResponderCertificate(), lab.der("ocsp"));
+    EXPECT_EQ(client.getRevocationTime(), 0);
+
+    EXPECT_EQ(client.Check(lab.der("revoked"), ca), COCSPClient::revoked);
+    EXPECT_NEAR(static_cast<double>(client.getRevocationTime()),
+                static_cast<double>(time(nullptr) - 10 * 86400), 600);
+
+    // The root's own certificate is none of this authority's.
+    EXPECT_NE(client.Check(lab.der("root"), ca), 0);
+}
+
+TEST(Ocsp, AnswersThatDontCount) {
+    auto& lab = lab::get();
+    const auto signer = lab.der("rsa"), ca = lab.der("ca");
+    EXPECT_EQ(COCSPClient(lab.server.url("/nowhere"), seconds(5)).Check(signer, ca), COCSPClient::noAnswer);
+
+    // Signed by a certificate of the same authority that is not for answering.
+    lab.server.on("/impostor", [&](const lab::Request& request) {
+        lab::writeFile(lab.file("query.der"),
+                       {reinterpret_cast<const uint8_t*>(request.body.data()), request.body.size()});
+        lab::run({"openssl", "ocsp", "-index", lab.file("ca.db/index.txt"), "-CA", lab.file("ca.pem"),
+                  "-rsigner", lab.file("p256.pem"), "-rkey", lab.file("p256.key"), "-ndays", "1", "-reqin",
+                  lab.file("query.der"), "-respout", lab.file("answer.der")});
+        auto answer = lab::readFile(lab.file("answer.der"));
+        return lab::Response{{answer.begin(), answer.end()}};
+    });
+    EXPECT_EQ(COCSPClient(lab.server.url("/impostor"), seconds(5)).Check(signer, ca),
+              COCSPClient::wrongAnswer);
+
+    // An old answer, played again.
+    lab.server.on("/replay", [&](const lab::Request&) {
+        static const auto old = lab::readFile(lab.file("old.der"));
+        return lab::Response{{old.begin(), old.end()}};
+    });
+    COCSPClient client(lab.ocspUrl(), seconds(5));
+    ASSERT_EQ(client.Check(signer, ca), 0);
+    lab::writeFile(lab.file("old.der"), client.getResponse());
+    EXPECT_EQ(COCSPClient(lab.server.url("/replay"), seconds(5)).Check(signer, ca), COCSPClient::wrongAnswer);
+}
+
+}
