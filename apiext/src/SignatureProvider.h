@@ -81,6 +81,8 @@ public:
     int getSignHashAlgo() const { return m_hashAlgo; }
     void setCApath(const wxString& folder) { m_caPath = folder; }
     wxString getCApath() const { return m_caPath; }
+    void setCAfile(const wxString& file) { m_caFile = file; }
+    wxString getCAfile() const { return m_caFile; }
     void SetAddCertChainToSignature(bool add) { m_addChain = add; }
     bool IsAddCertChainToSignature() const { return m_addChain; }
     void SetDefReservedSignContentSize(unsigned long size) { m_reservedSize = size; }
@@ -94,6 +96,12 @@ public:
     void SetDssInfosOCSPRetryCount(int count);  // 1 to 10
     int GetDssInfosOCSPRetryCount() const { return m_ocspRetryCount; }
     bool IsDoDssInfosOCSPRetry() const { return m_ocspRetryCount > 1; }
+
+    // For the revocation lists that a check loads.
+    void SetUseProxy(bool use) { m_useProxy = use; }
+    bool IsUseProxy() const { return m_useProxy; }
+    void SetCRLProxy(const wxString& proxy) { m_crlProxy = proxy; }
+    wxString GetCRLProxy() const { return m_crlProxy; }
 
     // Keeps a copy and tells the flat signing APIs; null takes the proxy out again.
     void SetProxySettings(const CProxySettings* settings);
@@ -176,11 +184,14 @@ private:
     wxString m_p12File;
     wxString m_p12Password;
     wxString m_caPath;
+    wxString m_caFile;
     bool m_addChain = false;
     unsigned long m_reservedSize = 30720;
     bool m_addDSS = false;
     bool m_addCACertDSS = false;
     int m_ocspRetryCount = 0;
+    bool m_useProxy = false;
+    wxString m_crlProxy;
     std::unique_ptr<CCertRaw> m_timeStampSigner;
     std::unique_ptr<CProxySettings> m_proxy;
 };

@@ -91,6 +91,27 @@ TEST(CertRaw, NamePartsEndWhereTheNextAttributeBegins) {
     EXPECT_FALSE(seal.isEU_QCT_eSign());
 }
 
+TEST(CertRaw, BuildsAndChecksItsChain) {
+    CCertRaw cert = record("rsa");
+    const auto chain = cert.GetCertChain(false);
+    ASSERT_EQ(chain.size(), 2u);
+    EXPECT_EQ(chain[0].getDisplayname(), "Test Ca");
+    EXPECT_EQ(chain[1].getDisplayname(), "Test Root");
+    EXPECT_EQ(cert.GetCertChain(true).size(), 1u);
+
+    const wxDateTime now = wxDateTime::Now();
+    EXPECT_EQ(cert.CheckChain(0, now), 0);
+    EXPECT_EQ(uint32_t(record("root").CheckChain(0, now)), 0x80800000);
+    EXPECT_EQ(uint32_t(record("expired").CheckChain(0, now)), 0x80008000);
+    EXPECT_TRUE(cert.CheckChainSignatures(nullptr));
+
+    ASSERT_TRUE(cert.buildCertChainList());
+    const CCertRaw copy(cert);
+    cert = record("p256");
+    EXPECT_EQ(copy.getCertChainList().size(), 2u);
+    EXPECT_EQ(cert.getCertChainList().size(), 0u);
+}
+
 TEST(CertRaw, UnreadableBytesLeaveTheFieldsEmpty) {
     const CCertRaw junk(platform::bytesOf("junk"), CCertRaw::CERT, CCertRaw::Source());
     EXPECT_EQ(junk.getSubject(), "");

@@ -1,0 +1,129 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
+#include "platform/Files.h"
+#include "tests/lab/Lab.h"
+
+using namespace cordelapi;
+using namespace cordelapi::core;
+
+namespace {
+
+class Provider : public testing::Test {
+protected:
+    Provider() {
+        lab::get();
+        m_codes.Initialize("resources/ERRORCODES-EN.xml");
+        m_provider.AttachErrorCodeResolver(&m_codes);
+        m_certificates = m_provider.GetCertificates(false);
+    }
+
+    const CCertRaw* signer(lab::Signer index) { return m_certificates.at(size_t(index)).get(); }
+
+    wxString document(const std::string& name, std::string_view content = "a document") {
+        lab::writeFile(lab::get().file(name), platform::bytesOf(content));
+        return path(name);
+    }
+    static wxString path(const std::string& name) { return text::fromUtf8(lab::get().file(name).string()); }
+
+    CSignatureStatus sign(const wxString& input, const wxString& output, int kind,
+                          lab::Signer index = lab::rsa) {
+        CSignatureDescriptor descriptor;
+        descriptor.setProperties(kind);
+        descriptor.setSignatureHashAlgo(1);
+        descriptor.setTimestampURL(lab::get().tsaUrl());
+        const auto session = m_provider.OpenSignSession(signer(index), "");
+        return m_provider.SignDocument(input, output, &descriptor, signer(index), session.get());
+    }
+
+    XMLErrorCodeResolver m_codes;
+    CSignatureProvider m_provider;
+    CCertRaw::List m_certificates;
+};
+
+}
+
+TEST_F(Provider, ListsTheStoreInItsOrder) {
+    ASSERT_EQ(m_certificates.size(), 7u);
+    EXPECT_EQ(signer(lab::rsa)->getDisplayname(), "Test Signer RSA");
+    EXPECT_EQ(signer(lab::p256)->getCryptoApiID(), lab::p256);
+    const auto found = m_provider.GetCertificate(signer(lab::p384)->getSerialNum());
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->getCryptoApiID(), lab::p384);
+    EXPECT_FALSE(m_provider.GetCertificate("no such number"));
+}
+
+TEST_F(Provider, OffersTheCertificateStoreOnly) {
+    EXPECT_FALSE(m_provider.SetSignCSPMode_VorlundCSP(2, 0, 3));
+    EXPECT_EQ(m_provider.GetSignCSPMode(), 0);
+    EXPECT_EQ(m_provider.getSSLReaderID(), -1);
+    EXPECT_FALSE(m_provider.getSSLActive());
+    EXPECT_EQ(CSignatureProvider::getReaderName(0), "");
+    EXPECT_NE(CSignatureProvider::getVersion(), "");
+}
+
+TEST_F(Provider, SessionsCarryTheChainThatWasAskedFor) {
+    EXPECT_FALSE(m_provider.OpenSignSession(nullptr, "")->isSessionOpen());
+    m_provider.SetAddCertChainToSignature(true);
+    auto session = m_provider.OpenSignSessionSilent(signer(lab::rsa), "", "");
+    EXPECT_TRUE(session->isSessionOpen());
+    EXPECT_EQ(session->getCertificateChainListSize(), 2);
+    m_certificates.clear();  // a session must not need its certificate to close
+    EXPECT_EQ(session->closeSession(), 0);
+    EXPECT_FALSE(session->isSessionOpen());
+}
+
+TEST_F(Provider, SignsFilesDetachedAndEnveloped) {
+    // Names as people give them, and a process without a locale.
+    const wxString input = document("Prüfung 'A' & \"B\".txt");
+    const std::string content = text::path(input);
+    const auto detached = sign(input, path("Größe.p7s"), CSignatureDescriptor::DETACHED);
+    EXPECT_EQ(detached.getErrorCode(), 0) << text::utf8(detached.getErrorDescription());
+    EXPECT_TRUE(lab::cmsVerifies(lab::get().file("Größe.p7s"), content));
+    EXPECT_TRUE(sign(input, path("b.p7m"), CSignatureDescriptor::ENVELOPED, lab::p256).wasSuccesful());
+    EXPECT_TRUE(lab::cmsVerifies(lab::get().file("b.p7m")));
+}
+
+TEST_F(Provider, RefusesWhatCannotBeSigned) {
+    const wxString input = document("a.txt");
+    const auto expired = sign(input, path("never.p7s"), CSignatureDescriptor::DETACHED, lab::expired);
+    EXPECT_EQ(expired.getErrorCode(), 8002);
+    EXPECT_EQ(expired.getSeverity(), 4);
+    EXPECT_TRUE(expired.getErrorDescription().Contains("[Das Zertifikat ist"));
+    EXPECT_EQ(sign(input, path("never.p7s"), CSignatureDescriptor::DIGEST).getErrorCode(), 8003);
+    EXPECT_EQ(sign(path("missing"), path("never.p7s"), CSignatureDescriptor::DETACHED).getErrorCode(), -1012);
+    EXPECT_EQ(sign(document("empty", ""), path("never.p7s"), CSignatureDescriptor::DETACHED).getErrorCode(),
+              -1025);
+    EXPECT_FALSE(std::filesystem::exists(lab::get().file("never.p7s")));
+}
+
+TEST_F(Provider, TimestampsAFile) {
+    const wxString input = document("stamped.txt");
+    CSignatureDescriptor descriptor;
+    descriptor.setSignatureHashAlgo(1);
+    descriptor.setTimestampURL(lab::get().tsaUrl());
+    EXPECT_EQ(m_provider.TimestampDocument(input, path("stamped.tst"), &descriptor).getErrorCode(), 0);
+    EXPECT_TRUE(lab::tokenVerifies(lab::get().file("stamped.tst"), lab::get().file("stamped.txt")));
+    EXPECT_EQ(m_provider.TimestampDocument(input, input, &descriptor).getErrorCode(), -35);
+}
+
+// The address of the time-stamp server is a setting of the process: without the lock, documents of one thread
+// would get the time stamps of another.
+TEST_F(Provider, ThreadsDoNotMixTheirTimestamps) {
+    const wxString input = document("threads.txt");
+    const int before = lab::get().server.requests();
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&, i] {
+            const int kind = i % 2 ? CSignatureDescriptor::TIMESTAMPED : CSignatureDescriptor::DETACHED;
+            for (int n = 0; n < 5; ++n) {
+                EXPECT_TRUE(sign(input, path("thread" + std::to_string(i)), kind).wasSuccesful());
+            }
+        });
+    }
+    threads.clear();
+    EXPECT_EQ(lab::get().server.requests() - before, 10);
+}
