@@ -24,6 +24,23 @@ void CPdfXRefEntry::SetInUse(int offset) {
     m_genNumber = 0;
 }
 
+CPdfXRefContainer::CPdfXRefContainer() {
+    CPdfXRefEntry head;
+    head.SetFreeFlag(true);
+    head.SetGenNumber(65535);
+    m_xrefs.emplace_back(0).AddEntry(head);
+}
+
+void CPdfXRefContainer::AddObject(int objNum, int offset) {
+    const CPdfXRef& last = m_xrefs.back();
+    if (last.GetStartObjNum() == 0 || last.GetStartObjNum() + last.GetCount() != objNum) {
+        m_xrefs.emplace_back(objNum);
+    }
+    CPdfXRefEntry entry;
+    entry.SetInUse(offset);
+    m_xrefs.back().AddEntry(entry);
+}
+
 void CPdfXRefContainer::SortByObjNum() {
     std::ranges::stable_sort(m_xrefs, {}, &CPdfXRef::GetStartObjNum);
 }

@@ -63,10 +63,12 @@ private:
     int m_startObjNum;
 };
 
-// The subsections that one update writes.
+// The subsections that one update writes; the first one is the head of the free list.
 class CPdfXRefContainer {
 public:
-    void Add(CPdfXRef xref) { m_xrefs.push_back(std::move(xref)); }
+    CPdfXRefContainer();
+    // An object in use at this file offset; objects with consecutive numbers share a subsection.
+    void AddObject(int objNum, int offset);
     const std::vector<CPdfXRef>& GetXRefs() const { return m_xrefs; }
     int GetCount() const { return static_cast<int>(m_xrefs.size()); }
     void SortByObjNum();

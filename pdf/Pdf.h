@@ -173,6 +173,23 @@ public:
 
     // --- PdfWriter.cpp: writing an update
 
+    // Puts the old file into the output stream, which then is the whole new file.
+    void WriteOld2ByteStream();
+    // Where the next byte of the output stream will lie in the file.
+    int GetWriteOffset() const;
+    // Notes where the object lies from now on.
+    void WriteContent(CPdfObj& obj, CPdfXRefContainer& xrefs);
+    // The end of an update as a table with its trailer. The caller sets the trailer's /Size and /Prev.
+    void WriteTrailer(const CPdfXRefContainer& xrefs, CPdfTrailer& trailer, bool renewId);
+    // The same as the stream object with this number.
+    void WriteXRefStream(CPdfXRefContainer& xrefs, CPdfTrailer& trailer, int objNum);
+    // Ends an update in the form that the file's last section has. nextObjNum: the first unused number.
+    void FinishUpdate(CPdfXRefContainer& xrefs, int nextObjNum, bool renewId);
+    // As the document ends its lines.
+    std::string_view the_line_end() const;
+    // Writes a file that was built, under its name.
+    bool WriteNewFile();
+
 private:
     // PdfSignatures.cpp
     int ReadSignatureValue(int index, std::string& bytes);
@@ -216,7 +233,6 @@ private:
     std::optional<int> m_signatureCount;
     int m_objNum = 0;
     int m_rootObjNum = 0;
-    int m_xrefStartPos = 0;
     std::string m_ident;
     float m_version = 0;
     LineEnd m_lineEnd = NoLineEnd;

@@ -89,6 +89,19 @@ public:
     // Seconds since 1970. Without a zone the clock is the local one; nothing for an invalid date.
     static std::optional<int64_t> AdobeDateString2Time(std::string_view date);
     static std::string Time2AdobeDateString(int64_t secondsSince1970);  // in local time
+    static std::string NowPDF();
+    // Some writers give the zone's hour one digit: "+1'00'".
+    static std::string Convert8824DoubleH(std::string_view date);
+    // "2024-01-15T12:00:00+01:00", as XMP has it; empty for an invalid date.
+    static std::string Convert8824to8601(std::string_view date);
+    // Sets the modification date of an information dictionary or an XMP packet, if there is one.
+    static void ReplaceModDate(CPdfObj& obj, std::string_view date);
+
+    // --- PdfHelperStrings.cpp: literal strings, without their parentheses
+
+    static std::string CreateLiteralEscapeSeq(std::string_view text);
+    // Drops the backslashes only: "\n" becomes "n".
+    static std::string RemoveLiteralEscapeSeq(std::string_view text);
 };
 
 // Decodes up to the first character that is not in the alphabet.

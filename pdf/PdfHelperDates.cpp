@@ -1,7 +1,9 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "pdf/Concat.h"
 #include "pdf/PdfHelper.h"
+#include "pdf/PdfObj.h"
 #include "platform/Time.h"
 
 namespace {
@@ -68,4 +70,46 @@ std::string CPdfHelper::Time2AdobeDateString(int64_t secondsSince1970) {
                   fields.tm_mon + 1, fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec,
                   offset < 0 ? '-' : '+', std::labs(offset) / 60, std::labs(offset) % 60);
     return text;
+}
+
+std::string CPdfHelper::NowPDF() {
+    return Time2AdobeDateString(platform::now().time);
+}
+
+std::string CPdfHelper::Convert8824DoubleH(std::string_view date) {
+    std::string result(date);
+    if (date.size() == 22 && date[18] == '\'') result.insert(zoneHour.pos, 1, '0');
+    return result;
+}
+
+std::string CPdfHelper::Convert8824to8601(std::string_view date) {
+    const std::string full = Convert8824DoubleH(date);
+    const auto time = AdobeDateString2Time(full);
+    if (!time) return {};
+    // The zone stays when there is one.
+    const std::string text = full.size() == 23 ? full : Time2AdobeDateString(*time);
+    const auto part = [&](size_t pos, size_t length = 2) {
+        return std::string_view(text).substr(pos, length);
+    };
+    return concat(part(2, 4), "-", part(6), "-", part(8), "T", part(10), ":", part(12), ":", part(14),
+                  part(16, 3), ":", part(20));
+}
+
+void CPdfHelper::ReplaceModDate(CPdfObj& obj, std::string_view date) {
+    const std::string xmpDate = Convert8824to8601(date);
+    if (xmpDate.empty()) return;
+    std::string text(obj.GetContent());
+    for (std::string_view key : {"pdf:ModDate", "xmp:ModifyDate", "xap:ModifyDate", "xap:MetadataDate"}) {
+        const size_t pos = text.find(key);
+        if (pos == text.npos) continue;
+        // <xmp:ModifyDate>DATE</xmp:ModifyDate> or xmp:ModifyDate="DATE"
+        const bool isElement = pos > 0 && text[pos - 1] == '<';
+        const size_t open = text.find_first_of(isElement ? ">" : "'\"", pos);
+        if (open == text.npos) return;
+        const size_t close = text.find(isElement ? '<' : text[open], open + 1);
+        if (close == text.npos) return;
+        obj.SetContent(text.replace(open + 1, close - open - 1, xmpDate));
+        return;
+    }
+    obj.ReplaceDictionaryEntry("/ModDate", concat("(", Convert8824DoubleH(date), ")"));
 }

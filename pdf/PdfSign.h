@@ -9,8 +9,6 @@
 
 #include "pdf/FormfieldInfo.h"
 
-class CPdf;
-
 // Where and how a signature appears in a document, and how much room its value gets.
 // Texts are ISO-8859-1 or UTF-8, as the caller has them.
 struct CPdfSignature {
@@ -32,6 +30,8 @@ struct CPdfSignature {
     bool lock = false;                         // forbids later changes
     bool ignoreTransparency = false;
     std::optional<std::string> contact;
+
+    bool IsVisible() const { return width > 0 && height > 0; }
 };
 
 // Signs one document in two steps: reserves room in an update of the file, and writes the output when the
@@ -54,9 +54,6 @@ public:
     static std::string buildSignContent(std::span<const uint8_t> value, size_t reservedSize);
 
 private:
-    // Adds the update to the document's output stream and takes the prepared bytes from there.
-    int DummySign(CPdf& document, const CPdfSignature& signature);
-
     std::string m_prepared;
     size_t m_contentsPosition = 0;
     size_t m_reservedSize = 0;

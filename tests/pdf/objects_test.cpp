@@ -244,10 +244,13 @@ TEST(ByteStream, OverwritesInPlace) {
     stream.append("!");
     EXPECT_EQ(stream.data(), "012abc6789!");
     EXPECT_EQ(stream.getoldcontentsize(), 1000u);
+}
 
+TEST(ByteStream, ObjectsWithConsecutiveNumbersShareASubsection) {
     CPdfXRefContainer container;
-    for (const int first : {12, 5, 9}) container.Add(CPdfXRef(first));
+    for (const int objNum : {1, 12, 13, 5}) container.AddObject(objNum, 100);
     container.SortByObjNum();
-    EXPECT_EQ(container.GetXRefs()[0].GetStartObjNum(), 5);
-    EXPECT_EQ(container.GetXRefs()[2].GetStartObjNum(), 12);
+    std::vector<std::pair<int, int>> ranges;
+    for (const auto& xref : container.GetXRefs()) ranges.emplace_back(xref.GetStartObjNum(), xref.GetCount());
+    EXPECT_EQ(ranges, (std::vector<std::pair<int, int>>{{0, 1}, {1, 1}, {5, 1}, {12, 2}}));
 }

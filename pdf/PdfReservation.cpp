@@ -1,0 +1,160 @@
+#include "pdf/PdfReservation.h"
+
+#include <algorithm>
+
+#include "der/TokHelp.h"
+#include "pdf/Concat.h"
+#include "pdf/PdfHelper.h"
+#include "pdf/SignatureAppearance.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+namespace {
+const platform::Logger logger("CordelPDF.CPdfSign");
+
+constexpr size_t MaxTextLength = 256;
+
+std::string escaped(std::string_view text) {
+    return CPdfHelper::CreateLiteralEscapeSeq(CTokHelp::utf8ToLatin1(text));
+}
+}
+
+int CPdfReservation::Run() {
+    if (const int error = ReadTexts()) return error;
+    if (const int error = CheckBackground()) return error;
+    if (const int error = ChooseName()) return error;
+    if (const int error = FindPage()) return error;
+    if (const int error = PlaceWidget()) return error;
+
+    m_update.SetInfoDate(m_signature.date);
+    if (const int error = m_update.OpenForm()) return error;
+
+    const int field = m_update.TakeObjNum();
+    const int dictionary = m_update.TakeObjNum();
+    const SignatureAppearance appearance(m_signature, m_page.rotation, dictionary + 1);
+    for (const auto& body : appearance.objects) m_update.AddObject(body);
+    if (const int error = m_update.RenewMetadata(m_signature.date)) return error;
+
+    // A document must not act by itself when it is opened to look at its signature.
+    CPdfObj& catalog = m_update.Catalog();
+    if (!catalog.ReadDictionaryEntry("/MarkInfo")) {
+        catalog.AddDictionaryEntry("/MarkInfo", "<</Marked false>>");
+        m_update.Change(catalog);
+    }
+    if (catalog.DeleteDictionaryEntry("/OpenAction")) m_update.Change(catalog);
+
+    if (const int error = m_update.AddField(field)) return error;
+    m_update.SetFormEntry("/SigFlags", "3");
+    if (const int error = m_update.AddAnnotation(*m_page.obj, field)) return error;
+    if (m_signature.lock) Lock();
+
+    const auto& [left, bottom, right, top] = m_rect;
+    m_update.AddObject(
+        field,
+        concat("<<\r\n/Type /Annot\r\n/Subtype /Widget\r\n/Rect [ ", left, " ", bottom, " ", right, " ", top,
+               " ]\r\n/F 4\r\n/P ", m_page.obj->GetObjNum(), " 0 R\r\n/FT /Sig\r\n/T ", m_fieldName,
+               "\r\n/MK << /BG [ 1 1 1 ] >>\r\n/V ", dictionary, " 0 R\r\n/AP << /N ", appearance.normal,
+               " 0 R >>", m_signature.lock ? concat("\r\n/Lock ", m_lockObjNum, " 0 R") : "", "\r\n>>"));
+    const CPdfObj& signature = m_update.AddObject(dictionary, SignatureDictionary());
+    m_update.Write(true);
+    Prepare(signature);
+    return 0;
+}
+
+// -1007 for texts longer than a viewer's fields.
+int CPdfReservation::ReadTexts() {
+    m_reason = escaped(m_signature.reason);
+    m_location = escaped(m_signature.location);
+    m_contact = escaped(m_signature.contact.value_or(""));
+    m_signerName = escaped(m_signature.signerName);
+    const auto isTooLong = [](const std::string& text) { return text.size() > MaxTextLength; };
+    return isTooLong(m_reason) || isTooLong(m_location) || isTooLong(m_contact) ? -1007 : 0;
+}
+
+int CPdfReservation::CheckBackground() const {
+    if (!m_signature.background || platform::isReadable(m_signature.backgroundPath)) return 0;
+    logger.error("cannot open the background picture ", m_signature.backgroundPath);
+    return -1083;
+}
+
+// -1034 when two fields have the same name.
+int CPdfReservation::ChooseName() {
+    int number = m_pdf.PdfGetNumSignatures();
+    auto names = m_pdf.create_vectorlist_of_signatures();
+    std::ranges::sort(names);
+    if (std::ranges::adjacent_find(names) != names.end()) {
+        logger.error("two signature fields have the same name");
+        return -1034;
+    }
+    do m_fieldName = concat("(Unterschrift", ++number, ")");
+    while (std::ranges::binary_search(names, m_fieldName));
+    return 0;
+}
+
+// -1004 without page tree, -1030 and -1033 without pages, -1050 for a page without size.
+int CPdfReservation::FindPage() {
+    const auto entry = m_update.Catalog().ReadDictionaryEntry("/Pages");
+    const CPdfObj* pages = entry ? m_pdf.GetReferencedObj(entry->value) : nullptr;
+    if (!pages) return -1004;
+    const auto countEntry = pages->ReadDictionaryEntry("/Count");
+    if (!countEntry) return -1030;
+    const int count = numbers::first(countEntry->value).value_or(0);
+    if (count <= 0) return -1033;
+    const bool isInside = m_signature.page >= 0 && m_signature.page < count;
+    auto page = m_pdf.GetPdfPageObject(pages, isInside ? m_signature.page : count - 1);
+    if (!page || page->mediaBox[2] == 0 || page->mediaBox[3] == 0) return -1050;
+    m_page = *page;
+    return 0;
+}
+
+// -1022 when the widget does not fit on the page.
+int CPdfReservation::PlaceWidget() {
+    return m_signature.IsVisible() ? -1022 : 0;
+}
+
+void CPdfReservation::Lock() {
+    const CPdfObj& lock = m_update.AddObject("<<\r\n/Type /SigFieldLock\r\n/Action /All\r\n/P 1\r\n>>");
+    const CPdfObj& params =
+        m_update.AddObject("<<\r\n/Type /TransformParams\r\n/Action /All\r\n/V /1.2\r\n>>");
+    m_lockObjNum = lock.GetObjNum();
+    m_lockReference = concat("/Reference [<< /Type /SigRef /TransformMethod /FieldMDP /TransformParams ",
+                             params.GetObjNum(), " 0 R /DigestMethod /MD5 /Data ",
+                             m_update.Catalog().GetObjNum(), " 0 R >>]\r\n");
+}
+
+std::string CPdfReservation::SignatureDictionary() {
+    // Four numbers with their blanks; those of a large file need more room.
+    const size_t rangeLength = m_pdf.GetPdfContentLen() < 90'000'000 ? 30 : 44;
+
+    std::string text = "<<\r\n/Type /Sig\r\n";
+    if (m_signature.contact) text += concat("/ContactInfo (", m_contact, ")\r\n");
+    text += concat("/Reason (", m_reason, ")\r\n/Location (", m_location, ")\r\n/M (",
+                   CPdfHelper::CreateLiteralEscapeSeq(CPdfHelper::Convert8824DoubleH(m_signature.date)),
+                   ")\r\n/Filter /Vorlund.cordelapi\r\n/SubFilter ",
+                   m_pdf.isUserETSISubFilter() ? "/ETSI.CAdES.detached" : "/adbe.pkcs7.detached",
+                   "\r\n/R 65537\r\n/Name (", m_signerName, ")\r\n/Contents ");
+    m_contentsBegin = text.size();
+    text.append("<").append(2 * m_signature.reservedSize, '0').append(">\r\n/ByteRange [");
+    m_rangeBegin = text.size();
+    return text.append(rangeLength, ' ').append("]\r\n").append(m_lockReference).append(">>");
+}
+
+// Fills in the byte ranges and takes the bytes that they cover.
+void CPdfReservation::Prepare(const CPdfObj& dictionary) {
+    CByteStream& stream = m_pdf.GetStream();
+    const size_t oldSize = stream.getoldcontentsize();
+    const size_t end = stream.tell();
+    const size_t body = dictionary.GetFromPos() + dictionary.GetContent().find("<<") - oldSize;
+    const size_t contentsBegin = body + m_contentsBegin;
+    const size_t contentsEnd = contentsBegin + 2 * m_signature.reservedSize + 2;
+
+    stream.setseek(body + m_rangeBegin);
+    stream.append(concat(" 0 ", oldSize + contentsBegin, " ", oldSize + contentsEnd, " ", end - contentsEnd));
+    stream.setseek(end);
+
+    const std::string_view update = stream.data();
+    m_contentsPosition = oldSize + contentsBegin;
+    m_prepared.reserve(oldSize + update.size());
+    m_prepared.append(m_pdf.GetContent());
+    m_prepared.append(update.substr(0, contentsBegin)).append(update.substr(contentsEnd));
+}

@@ -1,0 +1,57 @@
+#include "pdf/PdfSign.h"
+
+#include <exception>
+
+#include "pdf/Pdf.h"
+#include "pdf/PdfReservation.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+namespace {
+const platform::Logger logger("CordelPDF.CPdfSign");
+}
+
+int CPdfSign::SignPDFFile(const std::string& path, const CPdfSignature& signature) {
+    platform::LogScope scope(logger, "CPdfSign::SignPDFFile");
+    if (path.size() > 256) return scope.result(-1007);
+    try {
+        CPdf pdf;
+        pdf.setUserETSISubFilter(true);
+        if (const int error = pdf.Open(path)) return scope.result(error);
+        if (pdf.IsLocked()) return scope.result(-1082);
+        CPdfReservation reservation(pdf, signature);
+        if (const int error = reservation.Run()) return scope.result(error);
+        m_prepared = reservation.TakePrepared();
+        m_contentsPosition = reservation.GetContentsPosition();
+        m_reservedSize = signature.reservedSize;
+        return scope.result(0);
+    } catch (const std::exception& e) {
+        logger.error("cannot reserve a signature: ", e.what());
+        return scope.result(-1001);
+    }
+}
+
+std::string CPdfSign::buildSignContent(std::span<const uint8_t> value, size_t reservedSize) {
+    if (value.size() > reservedSize) return {};
+    std::string text = "<";
+    text.reserve(2 * reservedSize + 2);
+    for (const uint8_t byte : value) {
+        text += "0123456789ABCDEF"[byte >> 4];
+        text += "0123456789ABCDEF"[byte & 15];
+    }
+    // Readers know this padding; the value's own length tells where it ends.
+    for (size_t i = value.size(); i < reservedSize; ++i) text += "31";
+    return text += ">";
+}
+
+int CPdfSign::SaveSignature(const std::string& outputPath, std::span<const uint8_t> value) const {
+    platform::LogScope scope(logger, "CPdfSign::SaveSignature");
+    const std::string contents = buildSignContent(value, m_reservedSize);
+    if (contents.empty() || m_prepared.empty()) return scope.result(-1023);
+    const std::string_view prepared = m_prepared;
+    platform::PendingFile file(outputPath);
+    file.write(prepared.substr(0, m_contentsPosition));
+    file.write(contents);
+    file.write(prepared.substr(m_contentsPosition));
+    return scope.result(file.commit() ? 0 : -1023);
+}

@@ -1,0 +1,249 @@
+#include "pdf/PdfUpdate.h"
+
+#include <algorithm>
+
+#include "pdf/Concat.h"
+#include "pdf/Numbers.h"
+#include "pdf/PdfHelper.h"
+#include "platform/Log.h"
+
+namespace {
+const platform::Logger logger("CordelPDF.CPdfUpdate");
+
+constexpr std::string_view Encoding =
+    "<<\r\n/Type /Encoding\r\n"
+    "/Differences [ 24 /breve /caron /circumflex /dotaccent /hungarumlaut /ogonek /ring\r\n"
+    "/tilde 39 /quotesingle 96 /grave 128 /bullet /dagger /daggerdbl\r\n"
+    "/ellipsis /emdash /endash /florin /fraction /guilsinglleft /guilsinglright\r\n"
+    "/minus /perthousand /quotedblbase /quotedblleft /quotedblright /quoteleft\r\n"
+    "/quoteright /quotesinglbase /trademark /fi /fl /Lslash /OE /Scaron\r\n"
+    "/Ydieresis /Zcaron /dotlessi /lslash /oe /scaron /zcaron 160 /Euro\r\n"
+    "164 /currency 166 /brokenbar 168 /dieresis /copyright /ordfeminine\r\n"
+    "172 /logicalnot /.notdef /registered /macron /degree /plusminus\r\n"
+    "/twosuperior /threesuperior /acute /mu 183 /periodcentered /cedilla\r\n"
+    "/onesuperior /ordmasculine 188 /onequarter /onehalf /threequarters\r\n"
+    "192 /Agrave /Aacute /Acircumflex /Atilde /Adieresis /Aring /AE /Ccedilla\r\n"
+    "/Egrave /Eacute /Ecircumflex /Edieresis /Igrave /Iacute /Icircumflex\r\n"
+    "/Idieresis /Eth /Ntilde /Ograve /Oacute /Ocircumflex /Otilde /Odieresis\r\n"
+    "/multiply /Oslash /Ugrave /Uacute /Ucircumflex /Udieresis /Yacute\r\n"
+    "/Thorn /germandbls /agrave /aacute /acircumflex /atilde /adieresis\r\n"
+    "/aring /ae /ccedilla /egrave /eacute /ecircumflex /edieresis /igrave\r\n"
+    "/iacute /icircumflex /idieresis /eth /ntilde /ograve /oacute /ocircumflex\r\n"
+    "/otilde /odieresis /divide /oslash /ugrave /uacute /ucircumflex\r\n"
+    "/udieresis /yacute /thorn /ydieresis ]\r\n>>";
+
+// From the first bracket to the last, since annotations may stand in the array themselves.
+std::string_view arrayText(std::string_view text) {
+    const size_t open = text.find('[');
+    const size_t close = text.rfind(']');
+    return open == text.npos || close == text.npos || close < open ? std::string_view()
+                                                                   : text.substr(open, close + 1 - open);
+}
+
+std::string_view trimmed(std::string_view text) {
+    constexpr std::string_view Space = " \t\r\n";
+    const size_t begin = std::min(text.find_first_not_of(Space), text.size());
+    return text.substr(begin, text.find_last_not_of(Space) + 1 - begin);
+}
+
+bool hasText(const CPdfObj* obj) {
+    return obj && obj->GetContentLen() > 0;
+}
+}
+
+CPdfUpdate::CPdfUpdate(CPdf& pdf)
+    : m_pdf(pdf),
+      m_catalog(*pdf.GetCatalog()),
+      m_nextObjNum(std::max(pdf.GetNewLastTrailer()->GetSize(), pdf.get_max_obj_num_from_map() + 1)) {}
+
+CPdfObj& CPdfUpdate::AddObject(int objNum, std::string_view body) {
+    auto obj = std::make_unique<CPdfObj>(objNum, 0, -1, -1);
+    obj->SetContent(concat(objNum, " 0 obj\r\n", body, "\r\nendobj\r\n"));
+    CPdfObj& added = *obj;
+    m_pdf.set_pdf_obj_to_map(objNum, std::move(obj));
+    Change(added);
+    return added;
+}
+
+bool CPdfUpdate::SetEntry(CPdfObj& obj, std::string_view key, std::string_view value) {
+    const auto present = obj.ReadDictionaryEntry(key);
+    if (present && trimmed(present->value) == value) return false;
+    if (present) {
+        obj.ReplaceDictionaryEntry(key, concat(value, "\r\n"));
+    } else {
+        obj.AddDictionaryEntry(key, value);
+    }
+    return true;
+}
+
+void CPdfUpdate::SetInfoDate(std::string_view date) {
+    CPdfObj* info = m_pdf.GetReferencedObj(m_pdf.GetLastTrailer()->GetInfo());
+    if (!hasText(info)) return;
+    CPdfHelper::ReplaceModDate(*info, date);
+    Change(*info);
+}
+
+int CPdfUpdate::RenewMetadata(std::string_view date) {
+    const auto entry = m_catalog.ReadDictionaryEntry("/Metadata");
+    const CPdfObj* old = entry ? m_pdf.GetReferencedObj(entry->value) : nullptr;
+    if (!hasText(old)) return 0;
+
+    CPdfObj metadata = *old;
+    std::string data;
+    const auto filter = metadata.ReadDictionaryEntry("/Filter");
+    if (filter && CPdf::IsFlateDecode(filter->value)) {
+        auto decoded = m_pdf.ReadStream(*old);
+        if (!decoded) return 0;  // no reader understands it, so it may stay as it is
+        data = std::move(*decoded);
+        metadata.DeleteDictionaryEntry("/Filter");
+        metadata.DeleteDictionaryEntry("/DecodeParms");
+    } else {
+        CPdfHelper::ReplaceModDate(metadata, date);
+        std::string_view rest = metadata.GetStreamData();
+        const size_t end = rest.rfind("endstream");
+        if (end == rest.npos) return -1009;
+        rest = rest.substr(0, end);
+        if (rest.ends_with('\n')) rest.remove_suffix(1);
+        if (rest.ends_with('\r')) rest.remove_suffix(1);
+        data = rest;
+    }
+    SetEntry(metadata, "/Length", std::to_string(data.size()));
+    const std::string_view text = metadata.GetContent();
+    const size_t begin = text.find("<<");
+    const size_t end = text.size() - metadata.GetStreamData().size();
+    const size_t dictionaryEnd = text.rfind(">>", end) + 2;
+    const CPdfObj& renewed =
+        AddObject(concat(text.substr(begin, dictionaryEnd - begin), "\r\nstream\r\n", data, "\r\nendstream"));
+    SetEntry(m_catalog, "/Metadata", concat(renewed.GetObjNum(), " 0 R"));
+    Change(m_catalog);
+    return 0;
+}
+
+void CPdfUpdate::AddResources(const Resources& numbers) {
+    AddObject(numbers.encoding, Encoding);
+    AddObject(numbers.dingbats,
+              "<<\r\n/Type /Font\r\n/Name /ZaDb\r\n/BaseFont /ZapfDingbats\r\n/Subtype /Type1\r\n>>");
+    AddObject(numbers.helvetica, concat("<<\r\n/Type /Font\r\n/Name /Helv\r\n/BaseFont /Helvetica\r\n"
+                                        "/Subtype /Type1\r\n/Encoding ",
+                                        numbers.encoding, " 0 R\r\n>>"));
+}
+
+int CPdfUpdate::OpenForm() {
+    const auto entry = m_catalog.ReadDictionaryEntry("/AcroForm");
+    const std::string_view value = entry ? trimmed(entry->value) : "null";
+    if (value == "null") {
+        const int form = TakeObjNum();
+        const int fields = TakeObjNum();
+        const Resources resources{.encoding = form + 4, .helvetica = form + 3, .dingbats = form + 2};
+        m_nextObjNum += 3;
+        AddResources(resources);
+        AddObject(fields, "[]");
+        m_form = &AddObject(form, concat("<<\r\n/Fields ", fields, " 0 R\r\n/DR <<\r\n/Font <<\r\n/ZaDb ",
+                                         resources.dingbats, " 0 R\r\n/Helv ", resources.helvetica,
+                                         " 0 R\r\n>>\r\n/Encoding <<\r\n/PDFDocEncoding ", resources.encoding,
+                                         " 0 R\r\n>>\r\n>>\r\n/DA (/Helv 0 Tf 0 g )\r\n>>"));
+        SetEntry(m_catalog, "/AcroForm", concat(form, " 0 R"));
+        Change(m_catalog);
+        return 0;
+    }
+    if (value.starts_with("<<")) {
+        m_directForm.SetContent(std::string(value));
+        m_form = &m_directForm;
+        return 0;
+    }
+    m_form = m_pdf.GetReferencedObj(CPdfHelper::StripBrackets(value, '[', ']'));
+    if (!hasText(m_form)) return -1004;
+    if (!m_form->ReadDictionaryEntry("/DR")) {
+        const int first = m_nextObjNum;
+        m_nextObjNum += 3;
+        AddResources({.encoding = first, .helvetica = first + 2, .dingbats = first + 1});
+        SetFormEntry("/DR", concat("<<\r\n   /Encoding <<\r\n      /PDFEncoding ", first,
+                                   " 0 R\r\n   >>\r\n   /Font <<\r\n      /Helvetica ", first + 2,
+                                   " 0 R\r\n      /ZaDb ", first + 1, " 0 R\r\n   >>\r\n>>"));
+    }
+    return 0;
+}
+
+void CPdfUpdate::SetFormEntry(std::string_view key, std::string_view value) {
+    if (!SetEntry(*m_form, key, value)) return;
+    if (m_form == &m_directForm) {
+        SetEntry(m_catalog, "/AcroForm", m_directForm.GetContent());
+        Change(m_catalog);
+    } else {
+        Change(*m_form);
+    }
+}
+
+int CPdfUpdate::AddField(int objNum) {
+    const auto entry = m_form->ReadDictionaryEntry("/Fields");
+    if (entry && numbers::reference(entry->value)) {
+        CPdfObj* fields = m_pdf.GetReferencedObj(entry->value);
+        const std::string_view array = fields ? arrayText(fields->GetContent()) : "";
+        if (array.empty()) return -1004;
+        SetArray(*fields, AppendToRefArray(array, objNum));
+    } else {
+        const std::string_view array = entry ? arrayText(entry->value) : "";
+        SetFormEntry("/Fields", AppendToRefArray(array.empty() ? "[]" : array, objNum));
+    }
+    // Viewers would draw all fields anew and thereby change the document.
+    if (m_form->ReadDictionaryEntry("/NeedAppearances")) SetFormEntry("/NeedAppearances", "false");
+    return 0;
+}
+
+int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum) {
+    const auto entry = page.ReadDictionaryEntry("/Annots");
+    const auto reference = entry ? numbers::reference(entry->value) : std::nullopt;
+    // Such objects are not read, but may be there.
+    if (reference && reference->genNumber > 0) return -1004;
+    CPdfObj* holder = reference ? m_pdf.get_pdf_obj_from_map(reference->objNum) : nullptr;
+    const std::string array(arrayText(holder  ? holder->GetContent()
+                                      : entry ? std::string_view(entry->value)
+                                              : ""));
+
+    for (const auto& id : numbers::references(array)) {
+        CPdfObj* annotation = m_pdf.get_pdf_obj_from_map(id.objNum);
+        if (!annotation) {
+            logger.debug("the page names annotation ", id.objNum, ", which is missing");
+            return -1024;
+        }
+        if (annotation->get_dictionary_type() == "/Annot" &&
+            annotation->get_dictionary_subtype() == "/Widget" && !annotation->ReadDictionaryEntry("/P")) {
+            SetEntry(*annotation, "/P", concat(page.GetObjNum(), " 0 R"));
+            Change(*annotation);
+        }
+    }
+
+    if (array.empty()) {
+        const CPdfObj& created = AddObject(concat("[ ", objNum, " 0 R ]"));
+        SetEntry(page, "/Annots", concat(created.GetObjNum(), " 0 R"));
+        Change(page);
+    } else if (holder) {
+        SetArray(*holder, AppendToRefArray(array, objNum));
+    } else {
+        SetEntry(page, "/Annots", AppendToRefArray(array, objNum));
+        Change(page);
+    }
+    return 0;
+}
+
+std::string CPdfUpdate::AppendToRefArray(std::string_view array, int objNum) {
+    std::string result(array);
+    // Anything but a plain list may hold the word in a text.
+    const bool isPlain = result.find_first_of("(<") == result.npos;
+    for (size_t pos = result.find("null"); isPlain && pos != result.npos; pos = result.find("null", pos)) {
+        result.erase(pos, result.compare(pos + 4, 1, " ") == 0 ? 5 : 4);
+    }
+    return result.insert(std::min(result.rfind(']'), result.size()), concat(" ", objNum, " 0 R"));
+}
+
+void CPdfUpdate::SetArray(CPdfObj& obj, std::string_view array) {
+    obj.SetContent(concat(obj.GetObjNum(), " 0 obj\r\n", array, "\r\nendobj\r\n"));
+    Change(obj);
+}
+
+void CPdfUpdate::Write(bool renewId) {
+    m_pdf.GetStream().append("\r\n");
+    CPdfXRefContainer xrefs;
+    for (const auto& [objNum, obj] : m_changed) m_pdf.WriteContent(*obj, xrefs);
+    m_pdf.FinishUpdate(xrefs, m_nextObjNum, renewId);
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "pdf/Pdf.h"
+
+// Collects the new and changed objects of one update and writes them behind the old file. Objects are
+// changed in memory only, so an update that is given up leaves nothing behind.
+class CPdfUpdate {
+public:
+    explicit CPdfUpdate(CPdf& pdf);
+
+    int TakeObjNum() { return m_nextObjNum++; }
+    // The body is what stands between "obj" and "endobj".
+    CPdfObj& AddObject(int objNum, std::string_view body);
+    CPdfObj& AddObject(std::string_view body) { return AddObject(TakeObjNum(), body); }
+    // The object will be written.
+    void Change(CPdfObj& obj) { m_changed[obj.GetObjNum()] = &obj; }
+    // Adds or replaces a top-level entry. True when the object changed.
+    bool SetEntry(CPdfObj& obj, std::string_view key, std::string_view value);
+    CPdfObj& Catalog() { return m_catalog; }
+
+    // The document's date of modification, as "D:..."
+    void SetInfoDate(std::string_view date);
+    // Writes the XMP packet uncompressed under a new number, with the new date. 0, or -1009 for a damaged
+    // one.
+    int RenewMetadata(std::string_view date);
+
+    // Finds the interactive form or makes one: 0, or -1004 when it cannot be read.
+    int OpenForm();
+    // For a form that is open. -1004 when its list of fields cannot be read.
+    int AddField(int objNum);
+    void SetFormEntry(std::string_view key, std::string_view value);
+    // 0, -1004 when the page's list cannot be read, -1024 when it names an object that is not there.
+    int AddAnnotation(CPdfObj& page, int objNum);
+    // "[1 0 R]" and 7 give "[1 0 R 7 0 R]".
+    static std::string AppendToRefArray(std::string_view array, int objNum);
+
+    // Into the document's output stream; afterwards each object's GetFromPos() is its place in the file.
+    void Write(bool renewId);
+
+private:
+    struct Resources {
+        int encoding, helvetica, dingbats;
+    };
+    void AddResources(const Resources& numbers);
+    void SetArray(CPdfObj& obj, std::string_view array);
+
+    CPdf& m_pdf;
+    CPdfObj& m_catalog;
+    int m_nextObjNum;
+    std::map<int, CPdfObj*> m_changed;
+    // A form that stands in the catalog is changed here and put back.
+    CPdfObj m_directForm;
+    CPdfObj* m_form = nullptr;
+};
