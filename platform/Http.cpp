@@ -72,6 +72,15 @@ CURLcode trustStore(CURL*, void* context, void*) {
     return CURLE_OK;
 }
 
+// For the log, where no password may appear.
+std::string withoutLogin(const std::string& url) {
+    size_t host = url.find("//"), path = url.find_first_of("/?#", host == std::string::npos ? 0 : host + 2);
+    size_t at = url.rfind('@', path);
+    return host == std::string::npos || at == std::string::npos || at < host
+               ? url
+               : url.substr(0, host + 2) + url.substr(at + 1);
+}
+
 HttpReply::How outcome(CURLcode code, const char* message) {
     switch (code) {
         case CURLE_OK:
@@ -148,7 +157,8 @@ HttpReply http(const HttpRequest& request) {
     if (reply.how != HttpReply::tooLong) reply.how = outcome(code, message);
     if (reply.how != HttpReply::ok) {
         reply.body.clear();
-        logger.debug(request.verb, " ", request.url, ": ", message[0] ? message : curl_easy_strerror(code));
+        logger.debug(request.verb, " ", withoutLogin(request.url), ": ",
+                     message[0] ? message : curl_easy_strerror(code));
     }
     return std::move(reply);
 }
