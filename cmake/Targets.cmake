@@ -4,8 +4,8 @@
 function(_server_target name folder)
   cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
-  # GCC 12 sees overlaps in std::string concatenation that are not there.
-  target_compile_options(${name} PRIVATE -Wall -Wextra -Werror -Wno-restrict)
+  # The last two are false alarms of GCC 12 about joined strings and compared vectors.
+  target_compile_options(${name} PRIVATE -Wall -Wextra -Werror -Wno-restrict -Wno-stringop-overread)
   target_link_libraries(${name} PUBLIC ${ARG_LINK})
 endfunction()
 
