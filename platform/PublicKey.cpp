@@ -5,9 +5,9 @@
 #include <openssl/x509v3.h>
 
 #include <array>
-#include <map>
 #include <mutex>
 #include <string>
+#include <unordered_map>
 
 #include "platform/Ssl.h"
 
@@ -78,7 +78,9 @@ class Cache {
 public:
     explicit Cache(size_t limit) : limit_(limit) {}
 
-    std::shared_ptr<T> get(ByteView der, const Bytes& key) {
+    std::shared_ptr<T> get(ByteView der) {
+        Bytes hash = digest(HashAlg::sha256, der);
+        std::string key(textOf(hash));
         std::lock_guard lock(mutex_);
         if (auto found = known_.find(key); found != known_.end()) return found->second;
         std::shared_ptr<T> fresh = decode<T, Free, Decode>(der);
@@ -90,21 +92,21 @@ public:
 private:
     const size_t limit_;
     std::mutex mutex_;
-    std::map<Bytes, std::shared_ptr<T>> known_;
+    std::unordered_map<std::string, std::shared_ptr<T>> known_;
 };
 
 }
 
 std::shared_ptr<X509> cert(ByteView der) {
     static Cache<X509, X509_free, d2i_X509> cache(500);
-    auto cert = cache.get(der, digest(HashAlg::sha256, der));
+    auto cert = cache.get(der);
     if (cert) X509_check_purpose(cert.get(), -1, 0);  // decodes the extensions, under a lock of its own
     return cert;
 }
 
 std::shared_ptr<X509_CRL> crl(ByteView der) {
     static Cache<X509_CRL, X509_CRL_free, d2i_X509_CRL> cache(20);
-    return cache.get(der, digest(HashAlg::sha256, der));
+    return cache.get(der);
 }
 
 FileTime fileTime(const ASN1_TIME* time) {
