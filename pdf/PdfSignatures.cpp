@@ -69,7 +69,7 @@ int CPdf::PdfGetNumSignatures() {
 }
 
 CPdfObj* CPdf::GetPdfObjBySigIndex(int index) {
-    // A document that was read does not change, so one count serves all lookups.
+    // One count serves all lookups until an object is added or replaced.
     if (!m_signatureCount) PdfGetNumSignatures();
     return index < *m_signatureCount ? m_sigInfo.GetSignRef(index) : nullptr;
 }
