@@ -44,6 +44,13 @@ protected:
     bool begin(CASN1::Cursor& cursor, int tag);
     bool fail();  // marks the object as broken, returns false
 
+    // An object for each element of a list.
+    template <class Object>
+    static void readList(CASN1::Cursor list, std::vector<Object>& objects) {
+        const uint8_t* const limit = list.end();
+        for (list.into(); list.before(limit); list.next()) objects.emplace_back(list.element());
+    }
+
     std::vector<uint8_t> m_data;
     int m_tag = 0;
     int m_elementLength = 0;

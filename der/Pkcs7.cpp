@@ -11,9 +11,14 @@ bool CAsn1_Pkcs7::decode() {
     if (c.tag() != CASN1::ObjectIdentifier) return fail();
     m_contentType.emplace(c.element());
     c.next();
-    if (getContentKind() != Signed) return true;
+    const Kind kind = getContentKind();
+    if (kind != Signed && kind != Enveloped) return true;
     if (c.identifier() != 0xA0) return fail();
     c.into();
+    if (kind == Enveloped) {
+        m_envelopedData.emplace(c.element());
+        return m_envelopedData->getError() == 0 || fail();
+    }
     m_signedData.emplace(c.element());
     return m_signedData->getError() == 0 || fail();
 }

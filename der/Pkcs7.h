@@ -1,5 +1,6 @@
 #pragma once
 
+#include "der/EnvelopedData.h"
 #include "der/SignedData.h"
 #include "platform/Certificates.h"
 
@@ -35,6 +36,7 @@ public:
 
     Kind getContentKind() const;
     const CAsn1_Pkcs7_Sd* getSignedData() const { return m_signedData ? &*m_signedData : nullptr; }
+    const CAsn1_Pkcs7_Ed* getEnvelopedData() const { return m_envelopedData ? &*m_envelopedData : nullptr; }
     const CAsn1_SignerInfo* getSigner(size_t index) const;
     const CAsn1_AuthAttributes* getSignedAttributes(size_t signer) const;
 
@@ -45,4 +47,5 @@ public:
 private:
     std::optional<CAsn1_Oid> m_contentType;
     std::optional<CAsn1_Pkcs7_Sd> m_signedData;
+    std::optional<CAsn1_Pkcs7_Ed> m_envelopedData;
 };

@@ -7,12 +7,6 @@ namespace {
 constexpr auto Steps128 = CASN1::Lengths::Steps128;
 
 template <class Object>
-void readList(CASN1::Cursor list, std::vector<Object>& objects) {
-    const uint8_t* const limit = list.end();
-    for (list.into(); list.before(limit); list.next()) objects.emplace_back(list.element());
-}
-
-template <class Object>
 std::vector<uint8_t> writeList(uint8_t identifier, const std::vector<Object>& objects) {
     std::vector<uint8_t> content;
     for (const Object& object : objects)

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "der/PublicKey.h"
+#include <algorithm>
+
+#include "der/Pkcs7.h"
 #include "der/TokHelp.h"
 #include "platform/Bytes.h"
 #include "tests/lab/Lab.h"
@@ -191,8 +193,30 @@ issuer = IMPLICIT:0,SEQUENCE:issuer
     EXPECT_FALSE(CASN1::getAttrCertField(hex("31 00"), CASN1::VersionField));
 }
 
-// Cut-off input must end every walk; the address sanitizer sees a step too far.
-TEST(Asn1, EveryPrefixIsSafe) {
+void walkEverything(const Bytes& bytes) {
+    for (int field = 99; field <= 115; ++field) {
+        const Cursor found = CASN1::getCertField(bytes, field);
+        CASN1::getNameText(found);
+        CAsn1_PublicKey(found.element()).getKeySize();
+        CASN1::getDateText(CASN1::getAttrCertField(bytes, field));
+    }
+    CASN1::getCmsField(bytes, CASN1::ContentTypeField);
+    CASN1::getCertSignatureValue(bytes);
+    const CAsn1_Pkcs7 message(bytes);
+    // Behind the first headers more of a cut-off encoding is whole.
+    for (const size_t skipped : {0, 4, 8, 19}) {
+        Cursor c(platform::ByteView(bytes).subspan(std::min(skipped, bytes.size())));
+        do {
+            CASN1::getNameText(c);
+            CASN1::countSequences(c);
+            CASN1::getContentText(c);
+            CASN1::oidToText(c);
+        } while (c.tagNumber() == CASN1::Sequence ? c.into() && c : c.next());
+    }
+}
+
+// Damaged input must end every walk; the address sanitizer sees a step too far.
+TEST(Asn1, DamagedInputIsSafe) {
     const auto content = lab::get().file("content"), message = lab::get().file("message.p7s");
     lab::writeFile(content, platform::bytesOf("content"));
     const auto signer = lab::get().file("rsa.pem"), key = lab::get().file("rsa.key");
@@ -201,26 +225,12 @@ TEST(Asn1, EveryPrefixIsSafe) {
     ASSERT_EQ(signing.code, 0) << signing.text;
 
     for (const Bytes& whole : {lab::get().der("rsa"), lab::readFile(message)}) {
-        for (size_t length = 0; length <= whole.size(); ++length) {
-            const Bytes prefix(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(length));
-            for (int field = 99; field <= 115; ++field) {
-                const Cursor found = CASN1::getCertField(prefix, field);
-                CASN1::getNameText(found);
-                CAsn1_PublicKey(found.element()).getKeySize();
-                CASN1::getDateText(CASN1::getAttrCertField(prefix, field));
-            }
-            CASN1::getCmsField(prefix, CASN1::ContentTypeField);
-            CASN1::getCertSignatureValue(prefix);
-            // Without the header around it more of the rest is whole.
-            for (const size_t skipped : {4, 8, 19}) {
-                if (length < skipped) continue;
-                Cursor c(platform::ByteView(prefix).subspan(skipped));
-                do {
-                    CASN1::getNameText(c);
-                    CASN1::countSequences(c);
-                    CASN1::getContentText(c);
-                    CASN1::oidToText(c);
-                } while (c.tagNumber() == CASN1::Sequence ? c.into() && c : c.next());
+        for (size_t position = 0; position < whole.size(); ++position) {
+            walkEverything(Bytes(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(position)));
+            Bytes damaged = whole;
+            for (const uint8_t octet : {0x00, 0x80, 0x84, 0xFF}) {
+                damaged[position] = octet;
+                walkEverything(damaged);
             }
         }
     }
