@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -102,6 +103,24 @@ public:
     static std::string CreateLiteralEscapeSeq(std::string_view text);
     // Drops the backslashes only: "\n" becomes "n".
     static std::string RemoveLiteralEscapeSeq(std::string_view text);
+
+    // --- PdfHelperFonts.cpp
+
+    // In thousandths of the font size. The fonts: Helv, Times or Courier with Bold, Oblique or BoldOblique
+    // behind it, and ArialMT.
+    static int StrWidthPDFFont(std::string_view font, std::string_view text);
+
+    // --- PdfHelperLayout.cpp
+
+    // Where an origin is measured from; percentages are those of the page, from its lower left corner.
+    enum class Corner { Percentages, BottomLeft, TopLeft, BottomRight, TopRight };
+    struct Box {
+        int x, y, width, height;  // x and y to the right of the origin and above it
+    };
+    // The /Rect of a field, or nothing when it leaves the page.
+    static std::optional<std::array<int, 4>> GetFieldPos(int rotation, const std::array<int, 4>& pageBox,
+                                                         Corner corner, int originX, int originY,
+                                                         const Box& box);
 };
 
 // Decodes up to the first character that is not in the alphabet.

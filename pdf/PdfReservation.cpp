@@ -6,7 +6,6 @@
 #include "pdf/Concat.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/SignatureAppearance.h"
-#include "platform/Files.h"
 #include "platform/Log.h"
 
 namespace {
@@ -21,7 +20,7 @@ std::string escaped(std::string_view text) {
 
 int CPdfReservation::Run() {
     if (const int error = ReadTexts()) return error;
-    if (const int error = CheckBackground()) return error;
+    if (const int error = LoadBackground()) return error;
     if (const int error = ChooseName()) return error;
     if (const int error = FindPage()) return error;
     if (const int error = PlaceWidget()) return error;
@@ -31,7 +30,7 @@ int CPdfReservation::Run() {
 
     const int field = m_update.TakeObjNum();
     const int dictionary = m_update.TakeObjNum();
-    const SignatureAppearance appearance(m_signature, m_page.rotation, dictionary + 1);
+    const SignatureAppearance appearance(m_signature, m_background, m_page.rotation, dictionary + 1);
     for (const auto& body : appearance.objects) m_update.AddObject(body);
     if (const int error = m_update.RenewMetadata(m_signature.date)) return error;
 
@@ -71,9 +70,12 @@ int CPdfReservation::ReadTexts() {
     return isTooLong(m_reason) || isTooLong(m_location) || isTooLong(m_contact) ? -1007 : 0;
 }
 
-int CPdfReservation::CheckBackground() const {
-    if (!m_signature.background || platform::isReadable(m_signature.backgroundPath)) return 0;
-    logger.error("cannot open the background picture ", m_signature.backgroundPath);
+// -1083 when the background is no picture that can be shown.
+int CPdfReservation::LoadBackground() {
+    if (!m_signature.background) return 0;
+    m_background = Picture::Load(m_signature.backgroundPath, m_signature.ignoreTransparency);
+    if (m_background) return 0;
+    logger.error("cannot read the background picture ", m_signature.backgroundPath);
     return -1083;
 }
 
@@ -109,7 +111,13 @@ int CPdfReservation::FindPage() {
 
 // -1022 when the widget does not fit on the page.
 int CPdfReservation::PlaceWidget() {
-    return m_signature.IsVisible() ? -1022 : 0;
+    if (!m_signature.IsVisible()) return 0;
+    const auto rect = CPdfHelper::GetFieldPos(
+        m_page.rotation, m_page.mediaBox, static_cast<CPdfHelper::Corner>(m_signature.positionCode),
+        m_signature.x, m_signature.y, {0, 0, m_signature.width, m_signature.height});
+    if (!rect) return -1022;
+    m_rect = *rect;
+    return 0;
 }
 
 void CPdfReservation::Lock() {

@@ -4,6 +4,7 @@
 
 #include "pdf/PdfSign.h"
 #include "pdf/PdfUpdate.h"
+#include "pdf/Picture.h"
 
 // Adds a signature field with an empty signature to a document. There is always a new field; an unsigned one
 // that the document has is left alone.
@@ -21,7 +22,7 @@ public:
 
 private:
     int ReadTexts();
-    int CheckBackground() const;
+    int LoadBackground();
     int ChooseName();
     int FindPage();
     int PlaceWidget();
@@ -36,6 +37,7 @@ private:
     // Escaped for literal strings
     std::string m_reason, m_location, m_contact, m_signerName;
     std::string m_fieldName;
+    std::optional<Picture> m_background;
     CPdf::Page m_page;
     std::array<int, 4> m_rect{};
     int m_lockObjNum = 0;

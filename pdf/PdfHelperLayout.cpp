@@ -1,0 +1,35 @@
+#include "pdf/PdfHelper.h"
+
+// Callers measure on the page as it is shown; fields are placed on the page before its rotation.
+
+std::optional<std::array<int, 4>> CPdfHelper::GetFieldPos(int rotation, const std::array<int, 4>& pageBox,
+                                                          Corner corner, int originX, int originY,
+                                                          const Box& box) {
+    const int pageWidth = pageBox[2] - pageBox[0];
+    const int pageHeight = pageBox[3] - pageBox[1];
+    const int quarter = rotation % 360 / 90;
+    const int shownWidth = quarter % 2 == 0 ? pageWidth : pageHeight;
+    const int shownHeight = quarter % 2 == 0 ? pageHeight : pageWidth;
+    if (shownWidth < box.width || shownHeight < box.height) return std::nullopt;
+
+    if (corner == Corner::Percentages) {
+        originX = static_cast<int>(static_cast<float>(originX) / 100 * static_cast<float>(shownWidth));
+        originY = static_cast<int>(static_cast<float>(originY) / 100 * static_cast<float>(shownHeight));
+    }
+    if (corner == Corner::BottomRight || corner == Corner::TopRight) originX = shownWidth - originX;
+    if (corner == Corner::TopLeft || corner == Corner::TopRight) originY = shownHeight - originY;
+
+    const int x = originX + box.x;
+    const int y = originY + box.y;
+    const std::array<int, 4> places[] = {
+        {x, y, x + box.width, y + box.height},
+        {pageWidth - y - box.height, x, pageWidth - y, x + box.width},
+        {pageWidth - x, pageHeight - y, pageWidth - x - box.width, pageHeight - y - box.height},
+        {y, pageHeight - x - box.width, y + box.height, pageHeight - x},
+    };
+    const auto& rect = places[quarter];
+    for (const size_t i : {0, 1, 2, 3}) {
+        if (rect[i] < 0 || rect[i] > (i % 2 == 0 ? pageWidth : pageHeight)) return std::nullopt;
+    }
+    return rect;
+}
