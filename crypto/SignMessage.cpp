@@ -144,12 +144,12 @@ int CSignMessage::SignBlobForLength(ByteView data, const SignOptions& options, s
 
     // The length of a detached signature depends on nothing but these, and the same certificate signs
     // document after document.
-    Bytes inputs{static_cast<uint8_t>(hash), static_cast<uint8_t>(cadesLevel)};
-    inputs.insert(inputs.end(), signer->certificate.begin(), signer->certificate.end());
+    std::string inputs{static_cast<char>(hash), static_cast<char>(cadesLevel)};
+    inputs += platform::textOf(signer->certificate);
     for (const _ASN1_CERT_BLOB& link : options.chain)
-        inputs.insert(inputs.end(), link.data, link.data + link.length);
+        inputs += platform::textOf({link.data, static_cast<size_t>(link.length)});
     static std::mutex mutex;
-    static std::map<Bytes, size_t> lengths;
+    static std::map<std::string, size_t> lengths;
     const std::lock_guard lock(mutex);
     const auto known = options.enveloping ? lengths.end() : lengths.find(inputs);
     if (known != lengths.end()) {
