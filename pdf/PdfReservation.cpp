@@ -4,6 +4,7 @@
 
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
+#include "pdf/LargeText.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/SignatureAppearance.h"
 #include "platform/Log.h"
@@ -162,7 +163,7 @@ void CPdfReservation::Prepare(const CPdfObj& dictionary) {
 
     const std::string_view update = stream.data();
     m_contentsPosition = oldSize + contentsBegin;
-    m_prepared.reserve(oldSize + update.size());
+    reserveLarge(m_prepared, oldSize + update.size());
     m_prepared.append(m_pdf.GetContent());
     m_prepared.append(update.substr(0, contentsBegin)).append(update.substr(contentsEnd));
 }
