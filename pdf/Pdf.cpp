@@ -15,14 +15,14 @@ CPdfObj* CPdf::GetReferencedObj(std::string_view reference) const {
 }
 
 bool CPdf::set_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj) {
-    m_signatureCount.reset();
+    m_signatures.reset();
     return m_objects.try_emplace(objNum, std::move(obj)).second;
 }
 
 bool CPdf::update_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj) {
     const auto found = m_objects.find(objNum);
     if (found == m_objects.end()) return false;
-    m_signatureCount.reset();
+    m_signatures.reset();
     found->second = std::move(obj);
     return true;
 }

@@ -12,7 +12,6 @@
 
 #include "pdf/ByteStream.h"
 #include "pdf/PdfObj.h"
-#include "pdf/PdfSigInfo.h"
 #include "pdf/PdfTrailer.h"
 
 // One PDF document in memory, for one operation. A document that was read never changes: updates go to the
@@ -148,14 +147,13 @@ public:
     };
 
     int PdfGetNumSignatures();
-    // 0, or -1 when there is no such signature. A missing entry is an empty value. minPos: the key stands
-    // there or later in the signature dictionary.
-    int GetSignatureField(int index, SignatureField field, std::string& value, size_t minPos = 0);
+    // 0, or -1 when there is no such signature. A missing entry is an empty value.
+    int GetSignatureField(int index, SignatureField field, std::string& value);
     // The signed bytes: 0, -113 without signatures, -22 for ranges outside the file.
     int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
     // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING: 0 or -117.
     int GetSignaturePKCS1(int index, std::string& der);
-    // Its certificates: 0, -1008 for a negative index, -117 or -118.
+    // Its certificates: 0, -1008 for a negative index, -118 when there is none.
     int GetSignaturePKCS1Cert(int index, int certIndex, std::string& der);
     // The CMS object in /Contents: 0, -114 when empty, -115 when damaged.
     int GetSignaturePKCS7(int index, std::string& der);
@@ -167,8 +165,8 @@ public:
     // Names of all signature fields, signed or not, as their strings stand in the file.
     std::vector<std::string> create_vectorlist_of_signatures() const;
     CPdfObj* GetPdfObjBySigIndex(int index);
-    // True when a signature forbids any change.
     void check_lockstate();
+    // A signature forbids any change.
     bool IsLocked() const { return m_locked; }
 
     // --- PdfWriter.cpp: writing an update
@@ -210,7 +208,6 @@ private:
         bool inUse = true;
         bool compressed = false;
         int streamObjNum = 0;
-        int streamIndex = 0;
     };
     bool ExtractTrailer(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems);
     void ExtractTable(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems);
@@ -229,8 +226,7 @@ private:
     CPdfTrailer m_lastTrailer;
     CPdfTrailer m_newTrailer;
     CByteStream m_stream;
-    CPdfSigInfo m_sigInfo;
-    std::optional<int> m_signatureCount;
+    std::optional<std::vector<CPdfObj*>> m_signatures;  // their widgets, once counted
     int m_objNum = 0;
     int m_rootObjNum = 0;
     std::string m_ident;

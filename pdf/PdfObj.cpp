@@ -53,10 +53,10 @@ std::string CPdfObj::get_dictionary_subtype() const {
     return entry ? entry->value : std::string();
 }
 
-std::optional<CPdfDictEntry> CPdfObj::ReadDictionaryEntry(std::string_view key, Depth depth, bool names,
-                                                          size_t minPos) const {
+std::optional<CPdfDictEntry> CPdfObj::ReadDictionaryEntry(std::string_view key, Depth depth,
+                                                          bool names) const {
     const std::string_view text = withoutStream(GetContent());
-    auto found = ReadDictionaryEntry2(text, key, {.depth = depth, .names = names, .minPos = minPos});
+    auto found = ReadDictionaryEntry2(text, key, {.depth = depth, .names = names});
     if (!found) return found;
     auto later = ReadDictionaryEntry2(text, key,
                                       {.depth = depth,

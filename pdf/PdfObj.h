@@ -55,13 +55,11 @@ public:
     bool IsInUse() const { return m_inUse; }
     void SetInUse(bool inUse) { m_inUse = inUse; }
 
-    // Objects that lie in an object stream: its number and their index in it.
+    // Objects that lie in an object stream, and its number.
     bool GetIsCompressed() const { return m_compressed; }
     void SetIsCompressed(bool compressed) { m_compressed = compressed; }
     int GetCompressStreamObjNr() const { return m_streamObjNum; }
     void SetCompressStreamObjNr(int n) { m_streamObjNum = n; }
-    int GetPositioninStreamArray() const { return m_streamIndex; }
-    void SetPositioninStreamArray(int n) { m_streamIndex = n; }
 
     std::string_view GetContent() const;
     size_t GetContentLen() const { return GetContent().size(); }
@@ -83,7 +81,7 @@ public:
     }
     // Searches the object's own text; of two occurrences the later one counts.
     std::optional<CPdfDictEntry> ReadDictionaryEntry(std::string_view key, Depth depth = TopLevel,
-                                                     bool names = true, size_t minPos = 0) const;
+                                                     bool names = true) const;
 
     // Inserts the entry before the object's last ">>"; false when there is none.
     bool AddDictionaryEntry(std::string_view entry);
@@ -113,7 +111,6 @@ private:
     int m_fromPos = -1;
     int m_toPos = -1;
     int m_streamObjNum = 0;
-    int m_streamIndex = 0;
     ContentType m_type = NotSet;
     bool m_inUse = false;
     bool m_compressed = false;

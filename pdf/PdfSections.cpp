@@ -24,7 +24,6 @@ void CPdf::SetPdfObjArrayData(const XRefItem& item) {
     obj.SetInUse(inUse);
     obj.SetIsCompressed(item.compressed);
     obj.SetCompressStreamObjNr(item.streamObjNum);
-    obj.SetPositioninStreamArray(item.streamIndex);
 }
 
 bool CPdf::ExtractTrailer(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems) {
@@ -110,7 +109,6 @@ bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
             if (type == 2) {
                 item.compressed = true;
                 item.streamObjNum = static_cast<int>(second);
-                item.streamIndex = static_cast<int>(third);
             } else if (type == 0 || type == 1) {
                 item.inUse = type == 1;
                 item.offset = second;

@@ -56,30 +56,28 @@ std::string stringBytes(std::string_view text) {
 }
 
 int CPdf::PdfGetNumSignatures() {
-    int count = 0;
+    // One count serves all lookups until an object is added or replaced.
+    if (m_signatures) return static_cast<int>(m_signatures->size());
+    m_signatures.emplace();
     for (const auto& [objNum, obj] : m_objects) {
         if (!contains(obj->ReadDictionaryEntry("/Subtype"), "/Widget") || !isSignatureField(*obj)) continue;
         if (!obj->ReadDictionaryEntry("/V")) continue;
         logger.debug("signature in object ", objNum);
-        m_sigInfo.SetSignRef(count++, obj.get());
+        m_signatures->push_back(obj.get());
     }
-    m_sigInfo.SetSigNum(count);
-    m_signatureCount = count;
-    return count;
+    return static_cast<int>(m_signatures->size());
 }
 
 CPdfObj* CPdf::GetPdfObjBySigIndex(int index) {
-    // One count serves all lookups until an object is added or replaced.
-    if (!m_signatureCount) PdfGetNumSignatures();
-    return index < *m_signatureCount ? m_sigInfo.GetSignRef(index) : nullptr;
+    return index >= 0 && index < PdfGetNumSignatures() ? (*m_signatures)[index] : nullptr;
 }
 
-int CPdf::GetSignatureField(int index, SignatureField field, std::string& value, size_t minPos) {
+int CPdf::GetSignatureField(int index, SignatureField field, std::string& value) {
     value.clear();
     const auto reference = ReadDictionaryEntry(GetPdfObjBySigIndex(index), "/V");
     const CPdfObj* signature = reference ? GetReferencedObj(reference->value) : nullptr;
     if (!signature) return -1;
-    auto entry = signature->ReadDictionaryEntry(fieldKeys[field - 1], CPdfObj::TopLevel, true, minPos);
+    auto entry = signature->ReadDictionaryEntry(fieldKeys[field - 1]);
     if (!entry) return 0;
     switch (field) {
         case CONTENTS:
@@ -95,8 +93,7 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value,
 }
 
 int CPdf::GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges) {
-    if (!m_signatureCount) PdfGetNumSignatures();
-    if (*m_signatureCount == 0) return -113;
+    if (PdfGetNumSignatures() == 0) return -113;
     std::string value;
     if (const int error = GetSignatureField(index, BYTERANGE, value)) return error;
     std::array<int, 4> range{};
