@@ -4,12 +4,43 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
+
+namespace platform {
+struct CmsMessage;
+}
 
 namespace CordelCrypto {
 
-// Reads PKCS#7 (CMS) messages.
+// Reads PKCS#7 (CMS) messages. Signers, certificates and the like count from 0.
 class CPKCS7 {
 public:
+    // --- PKCS7Readers.cpp: what a message holds
+
+    enum Item {
+        Certificate,
+        Crl,
+        Signer,     // the DER of his IssuerAndSerialNumber, for CCertInfo::S_getIssuerName and S_getSerial
+        Recipient,  // the same
+        AttributeCertificate,
+        SignedAttributeCertificate  // among the signed attributes of the first signer
+    };
+    static int GetNum(platform::ByteView message, Item item);  // -1: unreadable
+    static std::optional<platform::Bytes> GetItem(platform::ByteView message, Item item, int index);
+
+    static bool CheckStruct(platform::ByteView message);
+    static int GetVersion(platform::ByteView message);  // -1: unreadable
+    // Empty for a detached signature, nothing for an unreadable message.
+    static std::optional<platform::Bytes> GetData(platform::ByteView message);
+    static bool isEnveloped(platform::ByteView message);  // a signature with its content in it
+    static std::optional<std::string> GetHashAlgo(platform::ByteView message, int signer);  // OID
+    static int64_t GetSigningTime(platform::ByteView message);  // seconds since 1970; 0: it names none
+    // An ECDSA value in DER as it is stored, or its two numbers side by side, which only 256-bit curves give.
+    static std::optional<platform::Bytes> GetSignatureBlob(platform::ByteView message, int signer,
+                                                           bool asStored);
+
+    // --- PKCS7Timestamp.cpp
+
     // Puts a time-stamp token into the unsigned attributes of a signer. False, and nothing changed, if the
     // message is no signature or has no such signer.
     static bool AddTimeStamp(platform::Bytes& message, platform::ByteView token, int signer = 0);
@@ -27,9 +58,15 @@ public:
     // 0 when every signer's signature fits his signed attributes and his certificate in the message. Neither
     // the content nor the certificate is judged.
     static int Verify(platform::ByteView message);
+    static int Verify(const platform::CmsMessage& message);
+    // Whether this is the content that the first signer signed, if his signature verifies.
+    static bool FitsContent(const platform::CmsMessage& message, platform::ByteView content);
     static bool isRSASSA_PSS_Signature(platform::ByteView message);  // the first signer's
     // The digest of the content that the first signer signed; empty when there is none.
     static platform::Bytes GetHash(platform::ByteView message);
+    static platform::Bytes GetHash(const platform::CmsMessage& message);
+    // Opens the signature of a signer with his key; empty when no digest comes out of it.
+    static platform::Bytes GetHashFromSignature(platform::ByteView message, int signer);
 
     struct SignedHash {
         platform::Bytes hash;
@@ -38,6 +75,18 @@ public:
     // From a bare RSA signature, opened with the key of this certificate.
     static std::optional<SignedHash> GetHashFromPKCS1Signature(platform::ByteView signature,
                                                                platform::ByteView certificate);
+
+    // --- PKCS7Signers.cpp: who signed
+
+    // The signer's certificate among those of the message; empty when it is not there.
+    static platform::Bytes GetSignerCertEx(platform::ByteView message, int signer);
+    static platform::Bytes GetSignerRSAKey(platform::ByteView message, int signer);  // RSAPublicKey
+    // Octets of a plain signature by his key; -1 without his certificate.
+    static int GetSignerRSAKeySize(platform::ByteView message, int signer);
+    // The certificates above the first signer in the stores "ROOT" and "CA"; his own may be missing.
+    static int GetCertChainSize(platform::ByteView message);
+    // Whether the first certificate of the message says that it is a qualified one.
+    static bool FindQualifiedSC(platform::ByteView message);
 };
 
 }

@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <cstdlib>
 
+#include "crypto/CertInfo.h"
 #include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
 #include "der/Asn1.h"
@@ -16,20 +18,26 @@ using platform::CmsSigner;
 
 constexpr std::string_view pssOid = "1.2.840.113549.1.1.10";
 
-bool verifies(const platform::CmsMessage& message, size_t index) {
-    const CmsSigner& signer = message.signers[index];
-    if (signer.signedAttributesElement.empty()) return true;  // nothing that could be checked without content
-    auto certificate = platform::signerCertificate(message, index);
-    if (certificate.empty()) return false;
+platform::HashAlg hashOf(const CmsSigner& signer) {
+    return platform::hashAlgByOid(signer.digestOid).value_or(platform::HashAlg::sha256);
+}
 
-    Bytes attributes(signer.signedAttributesElement.begin(), signer.signedAttributesElement.end());
-    attributes[0] = 0x31;  // signed as a plain SET, stored with a tag of its own
-    auto algorithm = platform::hashAlgByOid(signer.digestOid).value_or(platform::HashAlg::sha256);
+bool hasSigned(const platform::CmsMessage& message, size_t index, ByteView digest) {
+    const CmsSigner& signer = message.signers[index];
     auto pad = platform::Pad::ecdsaDer;
     if (signer.signatureOid.starts_with("1.2.840.113549.1.1.")) pad = platform::Pad::pkcs1;
     if (signer.signatureOid == pssOid) pad = platform::Pad::pss;
-    return platform::verify(certificate, pad, algorithm, platform::digest(algorithm, attributes),
-                            signer.signature);
+    auto certificate = platform::signerCertificate(message, index);
+    return !certificate.empty() &&
+           platform::verify(certificate, pad, hashOf(signer), digest, signer.signature);
+}
+
+bool verifies(const platform::CmsMessage& message, size_t index) {
+    const CmsSigner& signer = message.signers[index];
+    if (signer.signedAttributesElement.empty()) return true;  // nothing that could be checked without content
+    Bytes attributes(signer.signedAttributesElement.begin(), signer.signedAttributesElement.end());
+    attributes[0] = 0x31;  // signed as a plain SET, stored with a tag of its own
+    return hasSigned(message, index, platform::digest(hashOf(signer), attributes));
 }
 
 // A block of type 1 is checked to the last octet: with a small public exponent anything looser can be forged.
@@ -54,33 +62,76 @@ std::optional<CPKCS7::SignedHash> readBlock(ByteView block) {
     return result;
 }
 
+// Other kinds of block show the digest alone, and nothing in them can be checked. So they count only for
+// exponents that leave no room for choosing a signature that opens to the wanted block.
+Bytes readLooseBlock(ByteView block, size_t digestSize, ByteView certificate) {
+    constexpr unsigned long safeExponent = 65537;
+    if (block.size() < digestSize + 3 ||
+        std::strtoul(CCertInfo::getPkExp(certificate).c_str(), nullptr, 16) < safeExponent)
+        return {};
+    if (const bool trailer = (block[0] == 0x60 || block[0] == 0x6A) && block.back() == 0xBC; trailer)
+        block = block.first(block.size() - 1);  // ISO 9796-2
+    else if (block[0] != 0 || block[1] != 2)
+        return {};
+    block = block.last(digestSize);
+    return {block.begin(), block.end()};
+}
+
+Bytes openSignature(const platform::CmsMessage& message, size_t signer) {
+    const ByteView certificate = platform::signerCertificate(message, signer);
+    const auto block = platform::rsaPublic(certificate, message.signers[signer].signature);
+    if (!block) return {};
+    if (auto checked = readBlock(*block)) return std::move(checked->hash);
+    return readLooseBlock(*block, platform::digestSize(hashOf(message.signers[signer])), certificate);
+}
+
 }
 
 int CPKCS7::Verify(ByteView message) {
-    auto cms = platform::readCms(message);
-    if (!cms || cms->signers.empty()) return notVerified;
-    for (size_t i = 0; i < cms->signers.size(); ++i)
-        if (!verifies(*cms, i)) return notVerified;
+    const auto read = platform::readCms(message);
+    return read ? Verify(*read) : notVerified;
+}
+
+int CPKCS7::Verify(const platform::CmsMessage& message) {
+    if (message.signers.empty()) return notVerified;
+    for (size_t i = 0; i < message.signers.size(); ++i)
+        if (!verifies(message, i)) return notVerified;
     return 0;
 }
 
+bool CPKCS7::FitsContent(const platform::CmsMessage& message, ByteView content) {
+    if (message.signers.empty()) return false;
+    const CmsSigner& signer = message.signers[0];
+    const Bytes digest = platform::digest(hashOf(signer), content);
+    return GetHash(message) == digest ||
+           (signer.signedAttributesElement.empty() && hasSigned(message, 0, digest));
+}
+
 bool CPKCS7::isRSASSA_PSS_Signature(ByteView message) {
-    auto cms = platform::readCms(message);
-    return cms && !cms->signers.empty() && cms->signers[0].signatureOid == pssOid;
+    const auto read = platform::readCms(message);
+    return read && !read->signers.empty() && read->signers[0].signatureOid == pssOid;
 }
 
 Bytes CPKCS7::GetHash(ByteView message) {
-    auto cms = platform::readCms(message);
-    if (!cms || cms->signers.empty()) return {};
-    const auto& signer = cms->signers[0];
+    const auto read = platform::readCms(message);
+    return read ? GetHash(*read) : Bytes();
+}
+
+Bytes CPKCS7::GetHash(const platform::CmsMessage& message) {
+    if (message.signers.empty()) return {};
+    const CmsSigner& signer = message.signers[0];
     for (const auto& attribute : signer.signedAttributes) {
         if (attribute.oid != "1.2.840.113549.1.9.4" || attribute.values.empty()) continue;
-        auto value = CASN1::Cursor(attribute.values[0]).content();
-        return Bytes(value.begin(), value.end());
+        const ByteView value = CASN1::Cursor(attribute.values[0]).content();
+        return {value.begin(), value.end()};
     }
-    if (!signer.signedAttributesElement.empty()) return {};
-    auto recovered = GetHashFromPKCS1Signature(signer.signature, platform::signerCertificate(*cms, 0));
-    return recovered ? recovered->hash : Bytes();
+    return signer.signedAttributesElement.empty() ? openSignature(message, 0) : Bytes();
+}
+
+Bytes CPKCS7::GetHashFromSignature(ByteView message, int signer) {
+    const auto read = platform::readCms(message);
+    const bool found = read && signer >= 0 && signer < std::ssize(read->signers);
+    return found ? openSignature(*read, static_cast<size_t>(signer)) : Bytes();
 }
 
 std::optional<CPKCS7::SignedHash> CPKCS7::GetHashFromPKCS1Signature(ByteView signature,

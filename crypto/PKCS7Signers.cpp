@@ -1,0 +1,49 @@
+#include "crypto/CertInfo.h"
+#include "crypto/PKCS7.h"
+#include "platform/Certificates.h"
+#include "platform/Cms.h"
+
+namespace CordelCrypto {
+
+using platform::Bytes;
+using platform::ByteView;
+
+Bytes CPKCS7::GetSignerCertEx(ByteView message, int signer) {
+    const auto read = platform::readCms(message);
+    if (!read || signer < 0) return {};
+    const ByteView certificate = platform::signerCertificate(*read, static_cast<size_t>(signer));
+    return {certificate.begin(), certificate.end()};
+}
+
+Bytes CPKCS7::GetSignerRSAKey(ByteView message, int signer) {
+    const auto facts = platform::certFacts(GetSignerCertEx(message, signer));
+    return facts ? facts->publicKey : Bytes();
+}
+
+int CPKCS7::GetSignerRSAKeySize(ByteView message, int signer) {
+    const auto facts = platform::certFacts(GetSignerCertEx(message, signer));
+    return facts ? static_cast<int>(facts->signatureSize) : -1;
+}
+
+int CPKCS7::GetCertChainSize(ByteView message) {
+    const auto read = platform::readCms(message);
+    if (!read || read->signers.empty()) return 0;
+    for (const char* name : {"ROOT", "CA"}) {
+        const auto store = platform::CertStore::open(name);
+        const auto at = store ? store->findSubject(read->signers[0].id.issuer) : std::nullopt;
+        const auto issuer = at ? store->cert(*at) : std::nullopt;
+        if (issuer) return 1 + CCertInfo::GetChainSize(*issuer);
+    }
+    return 0;
+}
+
+bool CPKCS7::FindQualifiedSC(ByteView message) {
+    const auto read = platform::readCms(message);
+    if (!read || read->certificates.empty()) return false;
+    const ByteView first = read->certificates[0];
+    for (int i = CCertInfo::getExtensionNum(first); i-- > 0;)
+        if (CCertInfo::getExtensionOID(first, i) == "1.3.6.1.5.5.7.1.3") return true;
+    return false;
+}
+
+}
