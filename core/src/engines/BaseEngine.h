@@ -7,9 +7,11 @@
 
 #include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureDescriptor.h"
+#include "apiext/src/SignatureStatus.h"
 #include "core/src/engines/ISignatureEngine.h"
+#include "platform/Files.h"
 
-class CSignatureModeDescriptor;
+struct FSmartCardInfos;
 namespace Quillmark::Configuration {
 class CConfiguration;
 }
@@ -20,6 +22,9 @@ class CSignatureProvider;
 
 // What all engines have in common: the signing session, its limits and counters, the settings for each kind
 // of document, and the signing of one document.
+//
+// A derived engine calls Initialize and Start first and begins its own work when they succeed; it ends its
+// own work before it calls Stop. Its worker signs while GetState() is EngineRunning.
 class CBaseEngine : public ISignatureEngine {
 public:
     CBaseEngine();
@@ -29,9 +34,13 @@ public:
     int Start(bool silent, const wxString& pin) override;
     int Pause() override;
     int Resume() override;
+    // Waits for the document that is being signed.
     int Stop() override;
     int Cleanup() override;
 
+    // Writes the signed document, or the signature file beside it, to its destination. The source stays where
+    // it is, unless the configuration says that such documents are only moved. A document that wasn't tried
+    // because the engine does not run, or its session has reached its limit, is LeftInPlace.
     int Sign(CTaskDescriptor* task, cordelapi::core::CSignatureDescriptor* settings,
              SignResultDescriptor* result) override;
     int Sign(CTaskDescriptor* task, SignResultDescriptor* result) override;
@@ -47,11 +56,27 @@ public:
 protected:
     // The last word of a derived engine on the settings of one document.
     virtual void AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor*) {}
+    // After each document that went to the provider. Both run while the session is locked.
     virtual void AfterSignature() {}
 
     QuillmarkCore* GetCore() const { return m_core; }
+    // The configuration as it was when the engine was initialised; null before.
+    Quillmark::Configuration::CConfiguration* GetConfig() const { return m_config.get(); }
 
 private:
+    // The settings prepared for each kind of document.
+    enum Kind { Pdf, Other, Image, Image5, Xml, Digest, Fixed, Kinds };
+
+    int OpenSession(bool silent, const wxString& pin);
+    std::unique_ptr<cordelapi::core::CSignSession> OpenCardSession(bool silent, const wxString& pin);
+    void DescribeCard(const FSmartCardInfos& card);
+    void LimitSession();
+    bool IsSessionOver() const;
+
+    void PrepareDescriptors();
+    Kind KindOf(const CTaskDescriptor& task) const;
+    int ModeOf(int filetype) const;
+
     std::atomic<int> m_state = EngineNew;
     std::atomic<int> m_processed = 0, m_succeeded = 0, m_failed = 0;
     QuillmarkCore* m_core = nullptr;
@@ -59,9 +84,15 @@ private:
     // As they were when the engine was initialised and started, whatever the core uses by now.
     std::shared_ptr<Quillmark::Configuration::CConfiguration> m_config;
     std::shared_ptr<const cordelapi::core::CCertRaw> m_certificate;
+    std::array<cordelapi::core::CSignatureDescriptor, Kinds> m_settings;
 
-    // Held while a document is signed, so that nobody closes the session under it. Recursive, because a
-    // failing document stops the core, and with it this engine, from inside Sign.
-    std::recursive_mutex m_signing;
+    // Held while a document is signed, so that nobody closes the session under it. What follows belongs to
+    // its holder.
+    std::mutex m_signing;
     std::unique_ptr<cordelapi::core::CSignSession> m_session;
+    std::atomic<int64_t> m_sessionStart = 0;  // milliseconds since 1970; 0 without a session
+    int m_signaturesPerPin = -1;              // the card's limit, where known
+    int m_limitMode = 1;                      // of CSignatureSessionConstraint
+    long m_limit = 0;
+    wxDateTime m_sessionEnd;
 };

@@ -1,0 +1,200 @@
+#include "core/src/engines/BaseEngine.h"
+
+#include <wx/filename.h>
+
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/core/Setup.h"
+#include "core/src/engines/TaskDescriptor.h"
+#include "platform/Log.h"
+
+using cordelapi::core::CSignatureProvider;
+
+namespace {
+
+const platform::Logger logger("Quillmark.CBaseEngine");
+
+bool AddsIssuers(const CPDFSignatureAttributes& pdf, const cordelapi::core::CCertRaw* certificate) {
+    switch (pdf.GetAddCACertDSSInfos()) {
+        case CPDFSignatureAttributes::ALWAYS:
+            return true;
+        case CPDFSignatureAttributes::AES:
+            return certificate && !certificate->isQualified();
+        case CPDFSignatureAttributes::QES:
+            return certificate && certificate->isQualified();
+        default:
+            return false;
+    }
+}
+
+}
+
+CBaseEngine::CBaseEngine() = default;
+CBaseEngine::~CBaseEngine() = default;
+
+int CBaseEngine::Initialize(QuillmarkCore* core) {
+    m_core = core;
+    m_config = core->GetConfig();
+    m_provider = core->GetSignatureProvider();
+    PrepareDescriptors();
+    return EngineSuccess;
+}
+
+int CBaseEngine::Start(bool silent, const wxString& pin) {
+    const std::lock_guard lock(m_signing);
+    m_state = EngineStopped;
+    m_session.reset();
+    m_sessionStart = 0;
+    m_signaturesPerPin = -1;
+    if (!m_core) return EngineMisconfigured;
+    m_certificate = m_core->GetCertificate();
+
+    const int result = OpenSession(silent, pin);
+    if (result == EngineSuccess) LimitSession();
+    Cleanup();
+    if (result == EngineSuccess) m_state = EngineRunning;
+    return result;
+}
+
+int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
+    const auto log = [this](event::Severity severity, event::Module module, unsigned key) {
+        m_core->LogEvent(severity, module, CMsg::Text(key));
+    };
+    const auto* modes = m_config->GetSignatureMode();
+    const auto* pdf = m_config->GetPDFSignatureAttributes();
+
+    if (m_config->GetProxySetting()->isActivated()) m_provider->SetProxySettings(m_config->GetProxySetting());
+
+    const wxString issuers = modes->IsAddCertChainToSignature() ? modes->GetSSLCAPath() : wxString();
+    const bool addChain = !issuers.empty() && wxFileName::DirExists(issuers);
+    if (addChain) m_core->LogEvent(event::Info, event::Configuration, issuers, CMsg::Format(10465, issuers));
+    m_provider->SetAddCertChainToSignature(addChain);
+    m_provider->setCApath(addChain ? issuers : wxString());
+
+    m_provider->setRevocationList(nullptr);
+    m_provider->SetAddDSSInformationToPDF(pdf->IsAddDSSInfos());
+    m_provider->SetAddCACertDSSInformationToPDF(AddsIssuers(*pdf, m_certificate.get()));
+    if (pdf->IsAddDSSInfos()) m_provider->SetDssInfosOCSPRetryCount(pdf->GetDssInfosOCSPRetryCount());
+
+    if (m_core->IsTimestampInstance()) {
+        const bool needsServer = modes->GetPDFMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP ||
+                                 modes->GetBinaryMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP;
+        if (needsServer && pdf->GetTimestampURL().empty()) {
+            log(event::Fatal, event::Configuration, 10393);
+            return EngineMisconfigured;
+        }
+        log(event::Success, event::SignatureSession, 10362);
+        return EngineSuccess;
+    }
+    if (m_core->IsUseRemoteSign()) {
+        // There is no connector to a remote signing service yet, so no session either.
+        log(event::Fatal, event::Configuration, 10426);
+        return EngineMisconfigured;
+    }
+    if (!m_certificate) {
+        log(event::Error, event::SignatureSession, 10304);
+        log(event::Fatal, event::SignatureSession, 10177);
+        return EngineUnsupported;
+    }
+    if (modes->IsAddCertChainToSignature() && !addChain) {
+        log(event::Error, event::SignatureSession, 10462);
+        return EngineMisconfigured;
+    }
+
+    m_provider->setSignHashAlgo(m_config->GetDigestAlgo());
+    if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE) {
+        m_session = OpenCardSession(silent, pin);
+        if (!m_session) return EngineNoSession;
+    } else {
+        if (!silent) m_core->StartPINInputOnCSP();
+        m_session = m_provider->OpenSignSession(m_certificate.get(), {});
+        if (!silent) m_core->EndPINInputOnCSP();
+    }
+
+    if (!m_session->isSessionOpen()) {
+        if (m_session->hasErrorOnBuildCertificateChain()) {
+            log(event::Error, event::SignatureSession, 10461);
+            log(event::Info, event::SignatureSession, 10309);
+        } else {
+            log(event::Error, event::SignatureSession, 10304);
+        }
+        m_session.reset();
+        return EngineNoSession;
+    }
+    if (m_session->getCertificateChainListSize() > 0) log(event::Success, event::SignatureSession, 10463);
+    log(event::Success, event::SignatureSession, 10305);
+    m_sessionStart = m_session->getStartedAt().GetValue().GetValue();
+    return EngineSuccess;
+}
+
+void CBaseEngine::LimitSession() {
+    m_limitMode = m_core->GetSessionConstraintMode();
+    m_limit = m_core->GetSessionConstraintLimit();
+    if (CSetup::APPLICATION_MODE == CSetup::Reduced) {
+        m_limitMode = CSignatureSessionConstraint::NONE;
+        return;
+    }
+    // The card would ask for its PIN again, with nobody there to enter it.
+    if (m_limitMode == CSignatureSessionConstraint::NONE && m_signaturesPerPin > 1) {
+        m_limitMode = CSignatureSessionConstraint::DOCUMENT_COUNT;
+        m_limit = m_signaturesPerPin - 1;
+    }
+    const auto log = [this](const wxString& text) {
+        m_core->LogEvent(event::Info, event::SignatureSession, text);
+    };
+    switch (m_limitMode) {
+        case CSignatureSessionConstraint::NONE:
+            return log(CMsg::Text(10216));
+        case CSignatureSessionConstraint::DOCUMENT_COUNT:
+            return log(CMsg::Format(10116, int(m_limit)));
+        case CSignatureSessionConstraint::TIMESPAN:
+            m_sessionEnd = wxDateTime::Now() + wxTimeSpan::Minutes(m_limit);
+            return log(CMsg::Format(10261, m_sessionEnd.Format("%d.%m.%Y %H:%M")));
+    }
+}
+
+bool CBaseEngine::IsSessionOver() const {
+    switch (m_limitMode) {
+        case CSignatureSessionConstraint::DOCUMENT_COUNT:
+            return m_processed >= m_limit;
+        case CSignatureSessionConstraint::TIMESPAN:
+            return wxDateTime::Now() > m_sessionEnd;
+        default:
+            return false;
+    }
+}
+
+// The core decides when to pause and resume; a stop that comes at the same time wins.
+int CBaseEngine::Pause() {
+    int running = EngineRunning;
+    m_state.compare_exchange_strong(running, EnginePaused);
+    return EngineSuccess;
+}
+
+int CBaseEngine::Resume() {
+    int paused = EnginePaused;
+    m_state.compare_exchange_strong(paused, EngineRunning);
+    return EngineSuccess;
+}
+
+int CBaseEngine::Stop() {
+    m_state = EngineStopped;  // ends waits in Sign
+    const std::lock_guard lock(m_signing);
+    m_state = EngineStopped;  // a start may have come in between
+    m_session.reset();
+    m_sessionStart = 0;
+    return EngineSuccess;
+}
+
+int CBaseEngine::Cleanup() {
+    m_processed = m_succeeded = m_failed = 0;
+    return EngineSuccess;
+}
+
+wxDateTime CBaseEngine::GetSessionStart() {
+    const int64_t start = m_sessionStart;
+    return start ? wxDateTime(wxLongLong(start)) : wxDateTime();
+}

@@ -1,0 +1,121 @@
+// The signing session on a smart card of the system's own module: its PIN, and the access number that newer
+// cards ask for before they talk at all.
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/SmartcardModule.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/BaseEngine.h"
+
+using cordelapi::core::CSignSession;
+using Card = cordelapi::core::CSmartcardModule;
+
+namespace {
+
+enum { TCOS3 = 11 };
+enum PinInput { AnyInput = 0, OnlyPinPad = 1, OnlySoftware = 2 };
+
+const char hidden[] = "***";  // access numbers are secrets
+
+class AccessNumber {
+public:
+    AccessNumber(QuillmarkCore& core, CCSPModuleDescriptor& settings, const FSmartCardInfos& card)
+        : m_core(core), m_cache(*settings.GetPacePINCache()), m_card(card) {}
+
+    // From the cache, else from the operator. Empty when nobody knows it.
+    wxString Find() {
+        const wxString serial = Card::GetSmartCardSerialNum(&m_card);
+        Log(event::Info, CMsg::Format(10605, serial));
+        const wxString known = m_cache.findPacePIN(serial);
+        if (Card::IsSmartCardValiedPACEPin(&m_card, known)) {
+            Log(event::Success, CMsg::Format(10609, serial, hidden));
+            return known;
+        }
+        Log(event::Info, CMsg::Format(10606, serial));
+        if (m_core.getCallerIsService()) {
+            Log(event::Warning, CMsg::Text(10608));
+            return {};
+        }
+        const wxString entered = m_core.StartPacePINInput(Card::GetSmartCardPACEPinLen(&m_card));
+        if (entered.empty()) return {};
+        Log(event::Info, CMsg::Format(10607, serial, hidden));
+        if (m_cache.isSavePIN() && m_cache.appendPacePIN(serial, entered)) {
+            Log(event::Info, CMsg::Format(10611, hidden, serial));
+            m_stored = true;
+        }
+        return entered;
+    }
+    bool WasStored() const { return m_stored; }
+
+private:
+    void Log(event::Severity severity, const wxString& text) {
+        m_core.LogEvent(severity, event::SignatureSession, text);
+    }
+
+    QuillmarkCore& m_core;
+    Quillmark::Configuration::CPacePINCache& m_cache;
+    const FSmartCardInfos& m_card;
+    bool m_stored = false;
+};
+
+}
+
+void CBaseEngine::DescribeCard(const FSmartCardInfos& card) {
+    const auto log = [this](event::Severity severity, const wxString& text) {
+        m_core->LogEvent(severity, event::SignatureSession, text);
+    };
+    const wxString reader = Card::GetReaderName(&card);
+    if (!reader.empty()) log(event::Info, CMsg::Format(10613, reader));
+    if (!Card::IsSmartCardPresent(&card)) return;
+
+    const bool many = Card::IsSmartCardMultiSign(&card);
+    wxString text = CMsg::Text(many ? 11052 : 11051);
+    if (const wxString name = Card::GetSmartCardName(&card); !name.empty()) text += " [" + name + "]";
+    log(many ? event::Info : event::Warning, text);
+    m_signaturesPerPin = Card::GetSmartCardMaxSignCount(&card);
+    if (m_signaturesPerPin > 1) log(event::Info, CMsg::Format(11061, m_signaturesPerPin));
+}
+
+std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wxString& pin) {
+    const auto log = [this](event::Severity severity, unsigned key) {
+        m_core->LogEvent(severity, event::SignatureSession, CMsg::Text(key));
+    };
+    auto& settings = *m_config->GetCSPModuleDescriptor();
+    const int reader = settings.GetReaderId();
+    FSmartCardInfos card{};
+    Card::LoadSmartCardInfos(reader, &card);
+    DescribeCard(card);
+
+    if (m_provider->getSSLActive() && Card::GetCardType(reader) == TCOS3 &&
+        !Card::CheckTCOSIFDPubkey(reader)) {
+        log(event::Error, 11024);
+        return nullptr;
+    }
+
+    const int input = Card::GetAllowedPINInputMethod(&card);
+    AccessNumber accessNumber(*m_core, settings, card);
+    wxString pace;
+    if (Card::IsSmartCardPACECAN(&card)) {
+        log(event::Info, 10603);
+        if (!pin.empty() && input == OnlyPinPad) log(event::Warning, 10604);
+        if (Card::GetReaderPINPADSupport(&card) && input == OnlySoftware) log(event::Warning, 10612);
+        pace = accessNumber.Find();
+        if (pace.empty() && !Card::IsSmartCardPACEDirect(&card)) {
+            log(event::Error, 10610);
+            log(event::Error, 10304);
+            return nullptr;
+        }
+    }
+
+    wxString cardPin;
+    const bool onReader = input != OnlySoftware && !silent;
+    if (input == OnlySoftware)
+        cardPin = silent && !pin.empty() ? pin : m_core->StartPINInput();
+    else if (silent && input != OnlyPinPad)
+        cardPin = pin;
+    if (onReader) m_core->StartPINInputOnReader();
+    auto session = m_provider->OpenSignSessionSilent(m_certificate.get(), cardPin, pace);
+    if (onReader) m_core->EndPINInputOnReader();
+    if (accessNumber.WasStored() && session->isSessionOpen()) m_core->SaveConfig();
+    return session;
+}
