@@ -57,7 +57,8 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
     const bool visible = fields && fields->getSignature();
     const std::string reason = text::latin1(descriptor.getReason());
     const std::string location = text::latin1(descriptor.getLocation());
-    const std::string contact = text::latin1(descriptor.getContactInfo());
+    const std::string contactText = text::latin1(descriptor.getContactInfo());
+    const char* contact = contactText.empty() ? nullptr : contactText.c_str();  // null: no such entry
     const std::string signer = text::latin1(job.certificate.getDisplayname());
     const int hash = descriptor.getSignatureHashAlgo();
     const int lock = descriptor.getLockAfterSignLockAction();
@@ -69,7 +70,7 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
         if (!function) return Job::missing("SignPDFDocumentSSLEx");
         return function(job.input.c_str(), job.output.c_str(), reason.c_str(), location.c_str(),
                         signer.c_str(), PDFdate(time).c_str(), job.certificate.getSSLx509Cert(), job.session,
-                        hash, job.chain, job.chainLength, token, &tokenLength, lock, contact.c_str());
+                        hash, job.chain, job.chainLength, token, &tokenLength, lock, contact);
     }
 
     // A box without extent makes an invisible signature.
@@ -96,7 +97,7 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
                         job.certificate.getSSLx509Cert(), job.session, descriptor.isShowAdobeLayer(),
                         hasBackground, background.c_str(), appearance.lines.data(), count, hash, job.chain,
                         job.chainLength, token, &tokenLength, lock, descriptor.isIgnorePNGTransparency(),
-                        contact.c_str());
+                        contact);
     }
     const auto function = api().SignPDFDocumentVisible2008;
     if (!function) return Job::missing("SignPDFDocumentVisibleEx");
@@ -104,7 +105,7 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
                     job.certificate.getCryptoApiID(), 0, reason.c_str(), location.c_str(), signer.c_str(),
                     appearance.date.c_str(), job.session, descriptor.isShowAdobeLayer(), hasBackground,
                     background.c_str(), appearance.lines.data(), count, hash, job.chain, job.chainLength,
-                    token, &tokenLength, lock, descriptor.isIgnorePNGTransparency(), contact.c_str());
+                    token, &tokenLength, lock, descriptor.isIgnorePNGTransparency(), contact);
 }
 
 int sign(const Job& job, bool ssl, const wxDateTime& time) {

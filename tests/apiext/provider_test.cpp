@@ -87,6 +87,59 @@ TEST_F(Provider, SignsFilesDetachedAndEnveloped) {
     EXPECT_TRUE(lab::cmsVerifies(lab::get().file("b.p7m")));
 }
 
+TEST_F(Provider, SignsPdfDocumentsWithAllTheirTexts) {
+    const wxString input = document("raw.pdf",
+                                    "%PDF-1.5\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n"
+                                    "2 0 obj\n<</Type/Pages/Kids[3 0 R]/Count 1>>\nendobj\n"
+                                    "3 0 obj\n<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]>>\nendobj\n"
+                                    "trailer\n<</Root 1 0 R/Size 4>>\n%%EOF\n");
+    lab::run({"qpdf", text::path(input), lab::get().file("page.pdf")});
+
+    CSignatureFormFieldElement line;
+    line.setContent("SIG:DATEUTC");
+    line.setWidth(200);
+    line.setHeight(20);
+    CSignatureFormField fields;
+    fields.addElement(&line);
+    fields.setSignature(&line);
+    CSignatureDescriptor descriptor;
+    descriptor.setSignatureHashAlgo(1);
+    descriptor.setReason(wxString::FromUTF8("Prüfung"));
+    descriptor.setLocation("Berlin");
+    descriptor.setContactInfo("help desk");
+    descriptor.setTimestampURL(lab::get().tsaUrl());
+    descriptor.setFormfields(&fields);
+    descriptor.setFormfieldOrigin(1, 50, 50, 200, 50);
+
+    const auto output = lab::get().file("signed.pdf");
+    const auto session = m_provider.OpenSignSession(signer(lab::p256), "");
+    // Visible and invisible, without and with a time stamp.
+    for (int kind : {1, 3, 5, 7}) {
+        descriptor.setProperties(kind);
+        const auto status = m_provider.SignDocument(path("page.pdf"), path("signed.pdf"), &descriptor,
+                                                    signer(lab::p256), session.get());
+        ASSERT_EQ(status.getErrorCode(), 0) << kind << " " << text::utf8(status.getErrorDescription());
+        EXPECT_TRUE(lab::pdfSignaturesValid(output)) << kind;
+        EXPECT_TRUE(lab::pdfSound(output)) << kind;
+        const platform::Bytes bytes = lab::readFile(output);
+        const std::string_view pdf(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+        for (const char* entry : {"(Pr\xFC"
+                                  "fung)",
+                                  "(Berlin)", "(help desk)",
+                                  "(Test Pr\xFC"
+                                  "ferin P-256)"}) {
+            EXPECT_NE(pdf.find(entry), pdf.npos) << kind << " " << entry;
+        }
+    }
+
+    m_provider.SetAddDSSInformationToPDF(true);
+    EXPECT_EQ(
+        m_provider
+            .SignDocument(path("page.pdf"), path("signed.pdf"), &descriptor, signer(lab::p256), session.get())
+            .getErrorCode(),
+        -1409);
+}
+
 TEST_F(Provider, RefusesWhatCannotBeSigned) {
     const wxString input = document("a.txt");
     const auto expired = sign(input, path("never.p7s"), CSignatureDescriptor::DETACHED, lab::expired);
