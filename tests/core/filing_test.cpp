@@ -65,6 +65,11 @@ TEST_F(Filing, SourceGoesOnlyWhenItsSignedCopyIsThere) {
     EXPECT_TRUE(filing::Store(*m_core, Document(), SignedInPdf));
     EXPECT_EQ(Text("out/sub/a.txt"), "signed");
     EXPECT_EQ(Text("in/sub/a.txt"), "-");
+
+    Write("in/sub/a.txt", "document");
+    Write("out/sub/a.txt.p7m", "document in its signature");
+    EXPECT_TRUE(filing::Store(*m_core, Document(), SignedEnveloped));
+    EXPECT_EQ(Text("in/sub/a.txt"), "-");
 }
 
 TEST_F(Filing, SignedInPlaceStays) {
