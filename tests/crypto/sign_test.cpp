@@ -32,19 +32,6 @@ protected:
     const fs::path content = lab.file("content"), signature = lab.file("signature.p7s");
 };
 
-// Takes the time stamp out of the first signer and asks openssl whether it belongs to the signature.
-testing::AssertionResult isTimestamped(const fs::path& signature) {
-    const Bytes message = lab::readFile(signature);
-    const auto read = platform::readCms(message);
-    if (!read || read->signers.empty() || read->signers[0].unsignedAttributes.empty())
-        return testing::AssertionFailure() << "no time stamp";
-    const platform::CmsSigner& signer = read->signers[0];
-    const fs::path token = lab::get().file("token"), value = lab::get().file("value");
-    lab::writeFile(token, signer.unsignedAttributes.back().values.at(0));
-    lab::writeFile(value, signer.signature);
-    return lab::tokenVerifies(token, value);
-}
-
 TEST_F(Sign, DetachedWithTimestampForEveryKey) {
     for (const int signer : {lab::rsa, lab::p256, lab::p384, lab::p521}) {
         for (const int hash : {1, 3}) {
@@ -53,7 +40,7 @@ TEST_F(Sign, DetachedWithTimestampForEveryKey) {
                                                  {.certIndex = signer, .hashAlgorithm = hash}),
                       0);
             EXPECT_TRUE(lab::cmsVerifies(signature, content, {"-cades"}));
-            EXPECT_TRUE(isTimestamped(signature));
+            EXPECT_TRUE(lab::isTimestamped(lab::readFile(signature)));
         }
     }
 }
@@ -68,7 +55,7 @@ TEST_F(Sign, EnvelopedGivesTheContentBack) {
         const fs::path back = lab.file("back");
         EXPECT_TRUE(lab::cmsVerifies(signature, {}, {"-cades", "-out", back}));
         EXPECT_EQ(lab::readFile(back), Bytes(size, 'c'));
-        EXPECT_TRUE(isTimestamped(signature));
+        EXPECT_TRUE(lab::isTimestamped(lab::readFile(signature)));
     }
 }
 
@@ -231,7 +218,7 @@ TEST_F(Sign, TimestampsMessagesOfOtherMakers) {
         lab::writeFile(signature, message);
         EXPECT_TRUE(lab::cmsVerifies(signature));
     }
-    EXPECT_TRUE(isTimestamped(signature));
+    EXPECT_TRUE(lab::isTimestamped(lab::readFile(signature)));
     const auto read = platform::readCms(message);
     EXPECT_EQ(read->signers[0].unsignedAttributes.size(), 2u);
     EXPECT_EQ(read->signers[1].unsignedAttributes.size(), 1u);

@@ -5,6 +5,8 @@
 #include <iterator>
 #include <stdexcept>
 
+#include "platform/Cms.h"
+
 namespace lab {
 
 namespace fs = std::filesystem;
@@ -51,6 +53,7 @@ Lab::Lab() {
         });
     }
     server.on("/tsa", [this](const Request& request) {
+        if (!tsaWorks) return Response{"", 503};
         // The authority counts its serial numbers in a file.
         std::lock_guard lock(mutex_);
         return Response{reply(request, {"openssl", "ts", "-reply", "-config", file("openssl.cnf"), "-section",
@@ -138,6 +141,30 @@ AssertionResult cmsVerifies(const fs::path& message, const fs::path& content,
 AssertionResult tokenVerifies(const fs::path& token, const fs::path& data) {
     return judge({"openssl", "ts", "-verify", "-token_in", "-in", token, "-data", data, "-CAfile",
                   get().file("trust.pem")});
+}
+
+AssertionResult isTimestamped(platform::ByteView message) {
+    const auto read = platform::readCms(message);
+    if (!read || read->signers.empty() || read->signers[0].unsignedAttributes.empty())
+        return testing::AssertionFailure() << "no time stamp";
+    const platform::CmsSigner& signer = read->signers[0];
+    const fs::path token = get().file("stamp.token"), value = get().file("stamp.value");
+    writeFile(token, signer.unsignedAttributes.back().values.at(0));
+    writeFile(value, signer.signature);
+    return tokenVerifies(token, value);
+}
+
+AssertionResult isPdfTimestamped(const fs::path& pdf) {
+    const platform::Bytes file = readFile(pdf);
+    const std::string text(file.begin(), file.end());
+    const size_t contents = text.rfind("/Contents <") + 11;
+    const size_t end = text.find('>', contents);
+    if (contents < 11 || end == std::string::npos) return testing::AssertionFailure() << "no signature";
+    platform::Bytes message;
+    for (size_t at = contents; at + 1 < end; at += 2)
+        message.push_back(uint8_t(std::stoi(text.substr(at, 2), nullptr, 16)));
+    message.resize(message.size() > 4 ? 4 + message[2] * 256 + message[3] : 0);  // without the unused room
+    return isTimestamped(message);
 }
 
 AssertionResult pdfSignaturesValid(const fs::path& pdf, int signatures) {

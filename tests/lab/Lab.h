@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <mutex>
 #include <string>
@@ -32,6 +33,7 @@ public:
     std::filesystem::path store() const { return folder_ / "store"; }  // what $QUILLMARK_STORE names
 
     std::string tsaUrl() const { return server.url("/tsa"); }
+    std::atomic<bool> tsaWorks = true;  // else it answers 503
     std::string ocspUrl() const { return server.url("/ocsp"); }
     std::string crlUrl() const { return server.url("/ca.crl"); }
 
@@ -58,6 +60,9 @@ using testing::AssertionResult;
 AssertionResult cmsVerifies(const std::filesystem::path& message, const std::filesystem::path& content = {},
                             const std::vector<std::string>& more = {});
 AssertionResult tokenVerifies(const std::filesystem::path& token, const std::filesystem::path& data);
+// Whether the first signature of a CMS message has a time stamp, and it belongs to this signature.
+AssertionResult isTimestamped(platform::ByteView message);
+AssertionResult isPdfTimestamped(const std::filesystem::path& pdf);
 AssertionResult pdfSignaturesValid(const std::filesystem::path& pdf, int signatures = 1);
 AssertionResult pdfSound(const std::filesystem::path& pdf);
 

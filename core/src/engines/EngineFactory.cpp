@@ -1,8 +1,11 @@
 #include "core/src/engines/EngineFactory.h"
 
 #include "core/src/config/Configuration.h"
-#include "core/src/engines/ISignatureEngine.h"
+#include "core/src/engines/filestore/FilestoreEngine.h"
 
-std::unique_ptr<ISignatureEngine> CEngineFactory::GetEngine(int) {
+using Quillmark::Configuration::CConfiguration;
+
+std::unique_ptr<ISignatureEngine> CEngineFactory::GetEngine(int mode) {
+    if (mode == CConfiguration::FILESTORE) return std::make_unique<FilestoreEngine>();
     return nullptr;
 }

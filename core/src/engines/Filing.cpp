@@ -48,12 +48,12 @@ bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, 
     if (platform::isSameFile(source, target)) return true;
 
     const bool signedApart = processingMode == SignedDetached || processingMode == TimestampedApart;
-    const platform::Path holder =
+    const platform::Path signedCopy =
         processingMode == SignedEnveloped
             ? PathOf(document.getDestfile() + "." + document.getEnvelopedSigfileExt())
             : target;
     if (signedApart ? platform::moveFile(source, target)
-                    : platform::fileFacts(holder) && ::unlink(source.c_str()) == 0)
+                    : platform::fileFacts(signedCopy) && ::unlink(source.c_str()) == 0)
         return true;
     core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
     Reject(core, document);

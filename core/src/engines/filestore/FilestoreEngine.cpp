@@ -1,0 +1,336 @@
+#include "core/src/engines/filestore/FilestoreEngine.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/Filing.h"
+#include "core/src/engines/TaskDescriptor.h"
+#include "core/src/engines/filestore/MetaFile.h"
+#include "core/src/util/Sampling.h"
+#include "platform/Log.h"
+
+namespace text = cordelapi::text;
+using platform::Path;
+
+namespace {
+
+const platform::Logger logger("Quillmark.FilestoreEngine");
+
+constexpr const char* runningIn = ".running.in";
+constexpr const char* runningOut = ".running.out";
+
+// As configured, without a separator at its end.
+Path FolderOf(const wxString& setting) {
+    const Path folder = platform::withSlashes(text::path(setting));
+    return folder.has_filename() ? folder : folder.parent_path();
+}
+
+wxString TextOf(const Path& path) {
+    return text::fromBytes(path.native());
+}
+
+bool IsWritableFolder(const Path& folder) {
+    std::error_code error;
+    return std::filesystem::is_directory(folder, error) && ::access(folder.c_str(), W_OK) == 0;
+}
+
+// Also when they differ in letter case only: clients on other systems take these for one folder.
+bool IsSameFolder(const Path& a, const Path& b) {
+    return TextOf(a).IsSameAs(TextOf(b), false) || platform::isSameFile(a, b);
+}
+
+// Tell other programs that a document is being processed.
+class RunningMarkers {
+public:
+    RunningMarkers(const Path& input, const Path& output) : m_input(input), m_output(output) {
+        platform::createExclusive(m_input / runningIn);
+        platform::createExclusive(m_output / runningOut);
+    }
+    ~RunningMarkers() { Delete(m_input, m_output); }
+    RunningMarkers(const RunningMarkers&) = delete;
+
+    static void Delete(const Path& input, const Path& output) {
+        ::unlink((input / runningIn).c_str());
+        ::unlink((output / runningOut).c_str());
+    }
+
+private:
+    const Path &m_input, &m_output;
+};
+
+}
+
+FilestoreEngine::FilestoreEngine() = default;
+FilestoreEngine::~FilestoreEngine() = default;
+
+wxString FilestoreEngine::GetEngineName() {
+    return CMsg::Text(10175);
+}
+
+int FilestoreEngine::Initialize(QuillmarkCore* core) {
+    const int result = CBaseEngine::Initialize(core);
+    m_settings = GetConfig()->GetFilestoreProperties();
+    if (!m_settings) return EngineUnsupported;
+    m_input = FolderOf(m_settings->GetInputdir());
+    m_output = FolderOf(m_settings->GetOutputdir());
+    m_error = FolderOf(m_settings->GetErrordir());
+    m_backup = FolderOf(m_settings->GetBackupdir());
+    if (CheckFolders()) return result;
+    core->LogEvent(event::Error, event::Configuration, CMsg::Text(10094));
+    return EngineMisconfigured;
+}
+
+bool FilestoreEngine::CheckFolders() {
+    const bool backup = m_settings->IsBackupDocuments();
+    const struct {
+        bool sound;
+        unsigned complaint;
+    } checks[] = {
+        {IsWritableFolder(m_input), 10173},
+        {IsWritableFolder(m_output), 10174},
+        {IsWritableFolder(m_error), 10172},
+        {!backup || IsWritableFolder(m_backup), 10168},
+        {!IsSameFolder(m_output, m_input), 10408},
+        {!IsSameFolder(m_error, m_input), 10409},
+        {!backup || !IsSameFolder(m_backup, m_input), 10410},
+        {!IsSameFolder(m_output, m_error), 10411},
+        {!backup || !IsSameFolder(m_output, m_backup), 10412},
+    };
+    bool sound = true;
+    for (const auto& check : checks) {
+        if (check.sound) continue;
+        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(check.complaint));
+        sound = false;
+    }
+    return sound;
+}
+
+int FilestoreEngine::Start(bool silent, const wxString& pin) {
+    m_worker.reset();
+    FinishInterrupted();
+    const int result = CBaseEngine::Start(silent, pin);
+    if (result != EngineSuccess) return result;
+
+    FilestoreWorker::Settings settings;
+    settings.input = m_input;
+    settings.recursive = m_settings->IsRecursiveSearch();
+    // Where they lie below the input folder, their documents would be signed again and again.
+    settings.except = {m_output, m_error};
+    if (m_settings->IsBackupDocuments()) settings.except.push_back(m_backup);
+    if (m_settings->IsUseMetafile()) settings.metaExtension = m_settings->GetMetaFileExt();
+    settings.batchSize = m_settings->GetBatchsize();
+    settings.pause = std::chrono::seconds(m_settings->GetPriority());
+    m_worker = std::make_unique<FilestoreWorker>(*this, FolderLocks(*GetCore(), m_input, m_output),
+                                                 std::move(settings));
+    m_worker->start();
+    return result;
+}
+
+int FilestoreEngine::Pause() {
+    if (m_worker) m_worker->pause();
+    return CBaseEngine::Pause();
+}
+
+int FilestoreEngine::Resume() {
+    const int result = CBaseEngine::Resume();
+    if (m_worker) m_worker->resume();
+    return result;
+}
+
+int FilestoreEngine::Stop() {
+    // The base first: it waits for one document only, and the worker then leaves the rest of its batch alone.
+    const int result = CBaseEngine::Stop();
+    if (m_worker) m_worker->stop();
+    return result;
+}
+
+int FilestoreEngine::Cleanup() {
+    RunningMarkers::Delete(m_input, m_output);
+    return CBaseEngine::Cleanup();
+}
+
+// A server that was killed leaves its markers behind, and perhaps the source of a PDF whose signed copy had
+// just reached the output folder. That copy begins with the whole source.
+void FilestoreEngine::FinishInterrupted() {
+    const auto begun = platform::fileFacts(m_input / runningIn);
+    if (!begun) return;
+    for (const Path& folder : FoldersToScan(m_input, m_settings->IsRecursiveSearch(), {m_output, m_error}))
+        for (const Path& source : platform::listFolder(folder, platform::Listing::files)) {
+            const Path target = m_output / source.lexically_relative(m_input);
+            const auto written = platform::fileFacts(target);
+            if (!written || written->modifiedNanoseconds < begun->modifiedNanoseconds) continue;
+            const auto before = platform::readFile(source), after = platform::readFile(target);
+            if (before && after && before->size() < after->size() &&
+                std::equal(before->begin(), before->end(), after->begin()))
+                ::unlink(source.c_str());
+        }
+}
+
+FilestoreBatch FilestoreEngine::StartBatch(int documents) {
+    FilestoreBatch batch;
+    batch.name = wxDateTime::Now().Format("batch-qm-%d%m%Y%H%M%S");
+    batch.size = documents;
+    GetCore()->LogEvent(event::Success, event::Signature, CMsg::Format(10340, batch.name, documents));
+    return batch;
+}
+
+void FilestoreEngine::EndBatch(const FilestoreBatch& batch) {
+    const auto log = [this](const wxString& text) {
+        GetCore()->LogEvent(event::Success, event::Signature, text);
+    };
+    log(CMsg::Format(10128, batch.name, batch.embedded + batch.detached, batch.failed));
+    log(CMsg::Format(10130, batch.embedded, batch.detached, batch.skipped));
+    log(CMsg::Format(10129, batch.confirmed));
+}
+
+bool FilestoreEngine::Review(const wxString& document, const FilestoreBatch& batch) {
+    GetCore()->LogEvent(event::Info, event::BaseApplication, document, CMsg::Text(10256));
+    ReviewRequest request;
+    request.document = document;
+    request.batch = batch.name;
+    request.batchSize = batch.size;
+    request.index = batch.processed;
+    const wxString extension = document.AfterLast('.');
+    // Opening these would run them.
+    static constexpr const char* programs[] = {"exe", "com", "dll", "bat", "scr", "cmd"};
+    request.mayOpen = std::none_of(std::begin(programs), std::end(programs),
+                                   [&](const char* program) { return extension.IsSameAs(program, false); });
+    const CDocTypeDscr* type = m_settings->IsOpenDocuments() ? m_settings->GetDoctype(extension) : nullptr;
+    if (type && type->GetOpenMode() == CDocTypeDscr::OPEN) request.show = true;
+    if (type && type->GetOpenMode() == CDocTypeDscr::DISABLED) request.mayOpen = false;
+
+    const bool confirmed = GetCore()->ReviewDocument(request);
+    GetCore()->LogEvent(confirmed ? event::Success : event::Fatal, event::BaseApplication, document,
+                        CMsg::Text(confirmed ? 10118 : 10117));
+    return confirmed;
+}
+
+CTaskDescriptor FilestoreEngine::NewTask(const wxString& document) const {
+    CTaskDescriptor task;
+    task.document.setSourcedir(TextOf(m_input));
+    task.document.setDestdir(TextOf(m_output));
+    task.document.setErrordir(TextOf(m_error));
+    task.document.setBackupdir(TextOf(m_backup));
+    task.document.setDetachedSigfileExt(m_settings->GetPKCS7DetachedExt());
+    task.document.setEnvelopedSigfileExt(m_settings->GetPKCS7EmbeddedExt());
+    task.setDocumentFile(document);
+    return task;
+}
+
+void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
+    if (GetState() != EngineRunning) {
+        ++batch.skipped;
+        return;
+    }
+    const wxString document = TextOf(file);
+    // A name from an older system may be ISO-8859-1: nobody below could open it.
+    const Path readable = text::path(document);
+    if (platform::isBusy(file) || (readable != file && !platform::moveNoReplace(file, readable))) {
+        GetCore()->LogEvent(event::Info, event::Signature, document, CMsg::Text(10166));
+        ++batch.skipped;
+        return;
+    }
+    const bool reviewed = m_settings->IsReviewEnabled() && IsSampled(m_settings->GetProbability());
+    if (reviewed && !Review(document, batch)) {
+        GetCore()->Stop();
+        ++batch.skipped;
+        return;
+    }
+    CTaskDescriptor task = NewTask(document);
+    const RunningMarkers running(m_input, m_output);
+    switch (SignAndFile(task)) {
+        case Signed:
+            ++batch.embedded;
+            break;
+        case SignedWithFile:
+            ++batch.detached;
+            break;
+        case Failed:
+            ++batch.failed;
+            return;
+        default:
+            ++batch.skipped;
+    }
+    batch.confirmed += reviewed;
+}
+
+int FilestoreEngine::SignAndFile(CTaskDescriptor& task) {
+    QuillmarkCore& core = *GetCore();
+    const TaskDocumentDescriptor& document = task.document;
+    const wxString arrived = document.getSourcefile();
+    if (!filing::CreatePath(core, document.getDestdir(), document.getPathoffset())) {
+        core.LogEvent(event::Error, event::Signature, arrived, CMsg::Text(10361));
+        return Failed;
+    }
+    if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
+    const auto before = platform::fileFacts(text::path(arrived));
+    if (m_settings->IsBackupDocuments()) filing::Backup(core, document);
+
+    SignResultDescriptor result;
+    const bool isSigned = Sign(&task, &result) == EngineSuccess;
+    if (!isSigned && (result.result == Skipped || result.result == LeftInPlace)) return result.result;
+
+    // Written anew while the old one was signed: the new document is not to be lost with its name.
+    const auto after = platform::fileFacts(text::path(arrived));
+    if (before && after && before->modifiedNanoseconds != after->modifiedNanoseconds) {
+        core.LogEvent(event::Info, event::Signature, arrived, CMsg::Text(10166));
+        return LeftInPlace;
+    }
+
+    const bool stored = isSigned && filing::Store(core, document, task.processingMode);
+    if (!isSigned) filing::Reject(core, document);
+    if (!platform::fileFacts(text::path(document.getSourcefile()))) {
+        if (m_settings->IsUseMetafile()) FileMetaFile(task, stored);
+        if (task.converted) ::unlink(text::path(document.getOriginfile()).c_str());
+    }
+    return stored ? result.result : Failed;
+}
+
+void FilestoreEngine::ApplyMetaFile(CTaskDescriptor& task) {
+    const auto log = [this](const Path& file, unsigned key) {
+        GetCore()->LogEvent(event::Success, event::Signature, TextOf(file), CMsg::Text(key));
+    };
+    Path file = text::path(task.document.getSourcefile() + "." + m_settings->GetMetaFileExt());
+    if (platform::fileFacts(file)) {
+        log(file, 10379);
+    } else {
+        file = Path(text::path(task.document.getDocumentdir())) / ".params";
+        if (!platform::fileFacts(file)) return;
+        log(file, 10373);
+    }
+    log(file, 10231);
+    const bool isCsv = m_settings->GetMetaFileFormat() == CFilestoreProperties::CSV;
+    const auto meta = isCsv ? ReadCsvMetaFile(file) : ReadXmlMetaFile(file);
+    if (meta) {
+        task.reason = meta->reason;
+        task.location = meta->location;
+    } else {
+        logger.warn("not a meta file, so reason and location are as configured: ", file.native());
+    }
+}
+
+void FilestoreEngine::FileMetaFile(const CTaskDescriptor& task, bool stored) {
+    const TaskDocumentDescriptor& document = task.document;
+    const wxString extension = "." + m_settings->GetMetaFileExt();
+    const wxString file = (task.converted ? document.getOriginfile() : document.getSourcefile()) + extension;
+    if (!platform::fileFacts(text::path(file))) return;
+
+    const Path name = text::path(document.getFilename() + extension);
+    const auto log = [this](event::Severity severity, event::Module module, const wxString& about,
+                            unsigned key) { GetCore()->LogEvent(severity, module, about, CMsg::Text(key)); };
+    if (stored) {
+        log(event::Success, event::Signature, file, 10404);
+        const wxString& folder = m_settings->GetMetaFileOutdir();
+        const Path target = (folder.empty() ? m_output : FolderOf(folder)) / name;
+        if (platform::moveFile(text::path(file), target)) return;
+        log(event::Error, event::Postprocessing, TextOf(target), 10136);
+    } else {
+        log(event::Success, event::Signature, file, 10379);
+    }
+    platform::moveFile(text::path(file), m_error / name);
+}

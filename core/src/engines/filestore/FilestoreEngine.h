@@ -1,0 +1,50 @@
+#pragma once
+
+#include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/filestore/FilestoreWorker.h"
+#include "platform/Files.h"
+
+class CFilestoreProperties;
+class CTaskDescriptor;
+
+// Documents that one scan takes from one folder, and what became of them.
+struct FilestoreBatch {
+    wxString name;
+    int size = 0;
+    int processed = 0;
+    int embedded = 0, detached = 0, failed = 0, skipped = 0;
+    int confirmed = 0;  // by the operator
+};
+
+// Signs what arrives in a watched folder, and files it in the output or error folder.
+class FilestoreEngine : public CBaseEngine {
+public:
+    FilestoreEngine();
+    ~FilestoreEngine() override;
+
+    int Initialize(QuillmarkCore* core) override;
+    int Start(bool silent, const wxString& pin) override;
+    int Pause() override;
+    int Resume() override;
+    int Stop() override;
+    int Cleanup() override;
+    wxString GetEngineName() override;
+
+    // For the worker.
+    FilestoreBatch StartBatch(int documents);
+    void EndBatch(const FilestoreBatch& batch);
+    void SignDocument(const platform::Path& file, FilestoreBatch& batch);
+
+private:
+    bool CheckFolders();
+    bool Review(const wxString& document, const FilestoreBatch& batch);
+    CTaskDescriptor NewTask(const wxString& document) const;
+    int SignAndFile(CTaskDescriptor& task);
+    void ApplyMetaFile(CTaskDescriptor& task);
+    void FileMetaFile(const CTaskDescriptor& task, bool stored);
+    void FinishInterrupted();
+
+    CFilestoreProperties* m_settings = nullptr;  // part of the base's configuration
+    platform::Path m_input, m_output, m_error, m_backup;
+    std::unique_ptr<FilestoreWorker> m_worker;
+};

@@ -1,0 +1,46 @@
+#include "core/src/engines/filestore/FilestoreWorker.h"
+
+#include "apiext/src/Text.h"
+#include "core/src/engines/filestore/FilestoreEngine.h"
+
+FilestoreWorker::FilestoreWorker(FilestoreEngine& engine, FolderLocks locks, Settings settings)
+    : m_engine(engine), m_locks(std::move(locks)), m_settings(std::move(settings)) {}
+
+void FilestoreWorker::run() {
+    while (waitWhilePaused()) {
+        Scan();
+        sleepFor(m_settings.pause);
+    }
+}
+
+std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& folder) {
+    std::set<platform::Path>& passedOver = m_passedOver[folder];
+    const auto isWanted = [&](const platform::Path& file) {
+        const wxString extension = cordelapi::text::fromBytes(file.extension().native()).Mid(1);
+        if (!m_settings.metaExtension.empty() && extension.IsSameAs(m_settings.metaExtension, false))
+            return false;
+        return !passedOver.contains(file);
+    };
+    auto files =
+        platform::listFolder(folder, platform::Listing::files, size_t(m_settings.batchSize), isWanted);
+    if (files.size() < size_t(m_settings.batchSize)) passedOver.clear();
+    return files;
+}
+
+void FilestoreWorker::Scan() {
+    for (const platform::Path& folder :
+         FoldersToScan(m_settings.input, m_settings.recursive, m_settings.except)) {
+        if (m_locks.IsBlocked(folder)) continue;
+        const auto files = NextFiles(folder);
+        if (files.empty()) continue;
+        FilestoreBatch batch = m_engine.StartBatch(int(files.size()));
+        for (const platform::Path& file : files) {
+            m_engine.SignDocument(file, batch);
+            ++batch.processed;
+        }
+        m_engine.EndBatch(batch);
+        if (files.size() < size_t(m_settings.batchSize)) continue;
+        for (const platform::Path& file : files)
+            if (platform::fileFacts(file)) m_passedOver[folder].insert(file);
+    }
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "core/src/engines/filestore/FolderScan.h"
+#include "platform/Worker.h"
+
+class FilestoreEngine;
+
+// Scans the input folders at a fixed pause and hands what it finds to the engine, one batch for each folder.
+class FilestoreWorker : public platform::Worker {
+public:
+    struct Settings {
+        platform::Path input;
+        bool recursive = false;
+        std::vector<platform::Path> except;  // folders that are never scanned
+        wxString metaExtension;              // of files that are no documents; empty for none
+        int batchSize = 0;
+        std::chrono::seconds pause{1};
+    };
+    FilestoreWorker(FilestoreEngine& engine, FolderLocks locks, Settings settings);
+    ~FilestoreWorker() override { stop(); }
+
+    void Scan();
+
+private:
+    void run() override;
+    std::vector<platform::Path> NextFiles(const platform::Path& folder);
+
+    FilestoreEngine& m_engine;
+    FolderLocks m_locks;
+    const Settings m_settings;
+    // Files that stayed where they were, by folder. They wait until all others had their turn: enough of them
+    // would fill every batch.
+    std::map<platform::Path, std::set<platform::Path>> m_passedOver;
+};

@@ -1,0 +1,58 @@
+#include "core/src/engines/filestore/FolderScan.h"
+
+#include <set>
+
+#include "apiext/src/Text.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/util/FolderMarkers.h"
+
+using platform::Path;
+
+std::vector<Path> FoldersToScan(const Path& root, bool recursive, const std::vector<Path>& except) {
+    if (!recursive) return {root};
+    std::vector<Path> found;
+    std::set<Path> seen;  // links may lead in circles
+    const auto isNew = [&](const Path& folder) {
+        std::error_code error;
+        const Path real = std::filesystem::canonical(folder, error);
+        return !error && seen.insert(real).second;
+    };
+    for (const Path& folder : except) isNew(folder);
+    const auto visit = [&](const Path& folder, const auto& self) -> void {
+        if (!isNew(folder)) return;
+        found.push_back(folder);
+        for (const Path& below : platform::listFolder(folder, platform::Listing::folders)) self(below, self);
+    };
+    visit(root, visit);
+    return found;
+}
+
+FolderLocks::FolderLocks(QuillmarkCore& core, Path input, Path output)
+    : m_core(core), m_input(std::move(input)), m_output(std::move(output)) {}
+
+bool FolderLocks::HasMarker(const Path& folder) const {
+    for (Path offset = folder == m_input ? Path() : folder.lexically_relative(m_input);;
+         offset = offset.parent_path()) {
+        if (folder_markers::IsUploading(m_input / offset)) return true;
+        if (folder_markers::IsDownloading(m_output / offset)) return true;
+        if (offset.empty()) return false;
+    }
+}
+
+bool FolderLocks::IsBlocked(const Path& folder) {
+    const bool blocked = HasMarker(folder);
+    const auto lock = m_blockedSince.find(folder);
+    if (blocked == (lock != m_blockedSince.end())) return blocked;
+
+    const wxString name = cordelapi::text::fromBytes(folder.native());
+    if (blocked) {
+        m_blockedSince.emplace(folder, wxDateTime::Now());
+        m_core.LogEvent(event::Info, event::Signature, name, CMsg::Format(10169, name));
+    } else {
+        m_core.LogEvent(event::Info, event::Signature, name,
+                        CMsg::Format(10170, name, lock->second.Format("%d.%m.%y %H:%M:%S")));
+        m_blockedSince.erase(lock);
+    }
+    return blocked;
+}

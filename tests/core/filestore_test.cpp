@@ -1,0 +1,147 @@
+#include "core/src/engines/filestore/FilestoreEngine.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/ApplicationContext.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/filestore/FolderScan.h"
+#include "core/src/engines/filestore/MetaFile.h"
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+struct Recorder : ILogTarget {
+    std::vector<wxString> messages;
+    void Initialize(QuillmarkCore*) override {}
+    void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+        messages.push_back(message);
+    }
+    std::vector<wxString> Take() { return std::exchange(messages, {}); }
+};
+
+class Filestore : public testing::Test {
+protected:
+    Filestore() {
+        char folder[] = "/tmp/filestore.XXXXXX";
+        m_home = mkdtemp(folder);
+        for (const char* name : {"in/a/b", "in/c", "out", "err", "bak"})
+            fs::create_directories(m_home / name);
+        m_context.emplace("App", "1.0", m_home.string());
+        m_core.emplace(&*m_context);
+        m_core->LoadConfig(true);
+        m_core->RegisterEventLogger(&m_events);
+    }
+    ~Filestore() override { fs::remove_all(m_home); }
+
+    fs::path Write(const std::string& name, std::string_view content = "") {
+        EXPECT_TRUE(platform::writeFile(m_home / name, platform::bytesOf(content)));
+        return m_home / name;
+    }
+
+    fs::path m_home;
+    std::optional<ApplicationContext> m_context;
+    Recorder m_events;
+    std::optional<QuillmarkCore> m_core;
+};
+
+}
+
+TEST_F(Filestore, ScansEachFolderOnceAndNeverItsOwnResults) {
+    fs::create_directories(m_home / "in/out/x");
+    fs::create_directories(m_home / "in/.hidden");
+    fs::create_directory_symlink("..", m_home / "in/a/circle");
+    const fs::path in = m_home / "in";
+    EXPECT_THAT(FoldersToScan(in, true, {in / "out"}), ElementsAre(in, in / "a", in / "a/b", in / "c"));
+    EXPECT_THAT(FoldersToScan(in, false, {}), ElementsAre(in));
+}
+
+TEST_F(Filestore, MarkersBlockTheirFolderAndAllBelow) {
+    const fs::path in = m_home / "in";
+    FolderLocks locks(*m_core, in, m_home / "out");
+    fs::create_directories(m_home / "out/a");
+    const auto blocked = [&] {
+        return std::array{locks.IsBlocked(in), locks.IsBlocked(in / "a"), locks.IsBlocked(in / "a/b"),
+                          locks.IsBlocked(in / "c")};
+    };
+    EXPECT_THAT(blocked(), ElementsAre(false, false, false, false));
+    for (const char* marker : {"out/a/.download", "out/a/.downlad", "in/a/.upload"}) {
+        const fs::path file = Write(marker);
+        EXPECT_THAT(blocked(), ElementsAre(false, true, true, false));
+        EXPECT_EQ(m_events.Take().size(), 2u);
+        blocked();
+        EXPECT_THAT(m_events.Take(), IsEmpty());  // told already
+        fs::remove(file);
+        EXPECT_THAT(blocked(), ElementsAre(false, false, false, false));
+        EXPECT_EQ(m_events.Take().size(), 2u);
+    }
+    Write("in/.upload");
+    EXPECT_THAT(blocked(), ElementsAre(true, true, true, true));
+}
+
+TEST_F(Filestore, MetaFiles) {
+    const struct {
+        const char* content;
+        const char *reason, *location;
+    } csv[] = {
+        {"Approval|Berlin", "Approval", "Berlin"},
+        {"; comment | x\r\n\r\nfirst|Köln|to|about|text\r\nsecond|\r\n", "second", ""},
+        {"\xEF\xBB\xBFPrüfung|", "Prüfung", ""},
+        {"Pr\xFC"
+         "fung|K\xF6ln",
+         "Prüfung", "Köln"},
+        {"no separator", "", ""},
+        {"", "", ""},
+    };
+    for (const auto& file : csv) {
+        const auto meta = ReadCsvMetaFile(Write("meta", file.content));
+        ASSERT_TRUE(meta);
+        EXPECT_EQ(meta->reason, wxString::FromUTF8(file.reason)) << file.content;
+        EXPECT_EQ(meta->location, wxString::FromUTF8(file.location)) << file.content;
+    }
+    const auto xml = ReadXmlMetaFile(Write("meta",
+                                           "<?xml version='1.0' encoding='ISO-8859-1'?><!-- x -->"
+                                           "<metainformation><REASON>Pr\xFC"
+                                           "fung &amp; mehr</REASON><Subject>s</Subject></metainformation>"));
+    ASSERT_TRUE(xml);
+    EXPECT_EQ(xml->reason, wxString::FromUTF8("Prüfung & mehr"));
+    EXPECT_EQ(xml->location, "");
+    EXPECT_FALSE(ReadXmlMetaFile(Write("meta", "<other><Reason>x</Reason></other>")));
+    EXPECT_FALSE(ReadXmlMetaFile(Write("meta", "<MetaInformation>")));
+    EXPECT_FALSE(ReadCsvMetaFile(m_home / "missing"));
+}
+
+TEST_F(Filestore, RefusesFoldersThatMixItsDocumentsUp) {
+    const auto complaints = [&](const char* in, const char* out, const char* error, const char* backup) {
+        auto& settings = *m_core->GetConfig()->GetFilestoreProperties();
+        const auto folder = [&](const char* name) { return wxString((m_home / name).string()); };
+        settings.SetInputdir(folder(in));
+        settings.SetOutputdir(folder(out) + "/");
+        settings.SetErrordir(folder(error));
+        settings.SetBackupdir(folder(backup));
+        FilestoreEngine engine;
+        const bool sound = engine.Initialize(&*m_core) == EngineSuccess;
+        auto events = m_events.Take();
+        EXPECT_EQ(sound, events.empty());
+        return events;
+    };
+    const wxString refusal = CMsg::Text(10094);
+    m_core->GetConfig()->GetFilestoreProperties()->SetBackupDocuments(false);
+    EXPECT_THAT(complaints("in", "out", "err", "in"), IsEmpty());  // no backup is made
+    fs::create_directory(m_home / "IN");
+    EXPECT_THAT(complaints("in", "IN", "err", "bak"), ElementsAre(CMsg::Text(10408), refusal));
+    fs::create_directory_symlink("in", m_home / "link");
+    EXPECT_THAT(complaints("in", "out", "link", "bak"), ElementsAre(CMsg::Text(10409), refusal));
+    EXPECT_THAT(complaints("in", "missing", "err", "bak"), ElementsAre(CMsg::Text(10174), refusal));
+
+    m_core->GetConfig()->GetFilestoreProperties()->SetBackupDocuments(true);
+    EXPECT_THAT(complaints("in", "out", "err", "err"), IsEmpty());
+    EXPECT_THAT(complaints("in", "out", "err", "out"), ElementsAre(CMsg::Text(10412), refusal));
+}
