@@ -3,6 +3,7 @@
 #include "crypto/CertInfo.h"
 #include "crypto/SignMessage.h"
 #include "platform/Certificates.h"
+#include "platform/Cms.h"
 #include "platform/Log.h"
 
 #include <strings.h>
@@ -40,6 +41,30 @@ std::optional<CCertRecord> CCertHandler::GetEntry(std::string_view store, int po
 std::optional<CCertRecord> CCertHandler::GetEntry(platform::ByteView certificate) {
     const platform::LogScope scope(logger, "CCertHandler::GetEntry");
     return CCertRecord::of(certificate);
+}
+
+std::optional<CCertRecord> CCertHandler::GetCertFromPKCS7(platform::ByteView message) {
+    const auto read = platform::readCms(message);
+    return read ? CCertRecord::of(platform::signerCertificate(*read, 0)) : std::nullopt;
+}
+
+std::optional<CCertRecord> CCertHandler::GetCertFromPKCS7Chain(platform::ByteView message, int level) {
+    constexpr int longestChain = 32;
+    const auto read = platform::readCms(message);
+    if (!read || read->signers.empty()) return {};
+    std::optional<platform::Bytes> certificate;
+    for (const char* name : {"ROOT", "CA"}) {
+        const auto store = platform::CertStore::open(name);
+        const auto position = store ? store->findSubject(read->signers[0].id.issuer) : std::nullopt;
+        if (position && !certificate) certificate = store->cert(*position);
+    }
+    if (!certificate) return {};
+    for (int i = 0; i < std::min(level, longestChain); ++i) {
+        auto issuer = CCertInfo::GetNextChainCert(*certificate);
+        if (!issuer) break;
+        certificate = std::move(issuer);
+    }
+    return CCertRecord::of(*certificate);
 }
 
 int CCertHandler::GetNumEntries(std::string_view store) {

@@ -13,6 +13,10 @@ class CCertHandler {
 public:
     static std::optional<CCertRecord> GetEntry(std::string_view store, int position);
     static std::optional<CCertRecord> GetEntry(platform::ByteView certificate);
+    // Of the first signer of a message: his own certificate from the message; one above it from the stores,
+    // with 0 for his issuer. A level above the chain gives its last certificate.
+    static std::optional<CCertRecord> GetCertFromPKCS7(platform::ByteView message);
+    static std::optional<CCertRecord> GetCertFromPKCS7Chain(platform::ByteView message, int level);
     static int GetNumEntries(std::string_view store);  // -2: no such store
     // Position in "MY" by the SHA-1 that CCertInfo::getFingerprint gives; -1 when there is none.
     static int GetIndexByFingerprint(std::string_view fingerprint);

@@ -63,6 +63,10 @@ std::optional<Signer> findSigner(int position) {
     return signer;
 }
 
+ByteView certificateOf(const _ASN1_CERT_BLOB& link) {
+    return link.data && link.length > 0 ? ByteView(link.data, static_cast<size_t>(link.length)) : ByteView();
+}
+
 bool prepare(CAsn1_Pkcs7& message, const Signer& signer, const SignOptions& options, HashAlg hash,
              ByteView digest, ByteView content) {
     CAsn1_SignatureInput input{.certificate = signer.certificate,
@@ -73,7 +77,7 @@ bool prepare(CAsn1_Pkcs7& message, const Signer& signer, const SignOptions& opti
                                .cadesLevel = cadesLevel};
     if (options.enveloping) input.content = content;
     for (const _ASN1_CERT_BLOB& link : options.chain)
-        input.chain.emplace_back(link.data, static_cast<size_t>(link.length));
+        if (!certificateOf(link).empty()) input.chain.push_back(certificateOf(link));
     return message.createSignedData(input);
 }
 
@@ -146,8 +150,7 @@ int CSignMessage::SignBlobForLength(ByteView data, const SignOptions& options, s
     // document after document.
     std::string inputs{static_cast<char>(hash), static_cast<char>(cadesLevel)};
     inputs += platform::textOf(signer->certificate);
-    for (const _ASN1_CERT_BLOB& link : options.chain)
-        inputs += platform::textOf({link.data, static_cast<size_t>(link.length)});
+    for (const _ASN1_CERT_BLOB& link : options.chain) inputs += platform::textOf(certificateOf(link));
     static std::mutex mutex;
     static std::map<std::string, size_t> lengths;
     const std::lock_guard lock(mutex);

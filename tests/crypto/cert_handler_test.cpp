@@ -101,4 +101,19 @@ TEST(CertHandler, RecordsShowTheFieldsOfACertificate) {
     EXPECT_FALSE(CCertHandler::GetEntry(platform::bytesOf("no certificate")));
 }
 
+TEST(CertHandler, FindsTheCertificatesOfASigner) {
+    lab::get();
+    platform::Bytes message;
+    ASSERT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), {.certIndex = lab::rsa}, message), 0);
+    const auto name = [](const std::optional<CCertRecord>& record) {
+        return record ? record->GetDisplayName() : "none";
+    };
+    EXPECT_EQ(name(CCertHandler::GetCertFromPKCS7(message)), "Test Signer RSA");
+    EXPECT_EQ(name(CCertHandler::GetCertFromPKCS7Chain(message, 0)), "Test Ca");
+    EXPECT_EQ(name(CCertHandler::GetCertFromPKCS7Chain(message, 1)), "Test Root");
+    EXPECT_EQ(name(CCertHandler::GetCertFromPKCS7Chain(message, 1000)), "Test Root");
+    EXPECT_EQ(name(CCertHandler::GetCertFromPKCS7(platform::bytesOf("no message"))), "none");
+    EXPECT_EQ(name(CCertHandler::GetCertFromPKCS7Chain({}, 0)), "none");
+}
+
 }  // namespace
