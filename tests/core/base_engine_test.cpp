@@ -1,0 +1,268 @@
+#include "core/src/engines/BaseEngine.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+#include <thread>
+
+#include "apiext/src/CertRaw.h"
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/engines/TaskDescriptor.h"
+#include "tests/core/CoreFixture.h"
+#include "tests/lab/Server.h"
+
+namespace fs = std::filesystem;
+using cordelapi::core::CSignatureDescriptor;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Modes = CSignatureModeDescriptor;
+
+namespace {
+
+struct PlainEngine : CBaseEngine {
+    CSignatureDescriptor last;  // what the last document was signed with
+    std::function<void()> onDocument = [] {};
+
+    wxString GetEngineName() override { return "Plain"; }
+    void AdjustSignatureSettings(CSignatureDescriptor* settings) override {
+        last = *settings;
+        onDocument();
+    }
+};
+
+class BaseEngine : public Core {
+protected:
+    BaseEngine() {
+        for (const char* name : {"in/sub", "out/sub"}) fs::create_directories(m_home / name);
+        ::setenv("TMPDIR", (m_home / "tmp").c_str(), 1);
+        fs::create_directory(m_home / "tmp");
+        StartApp();
+        m_core->SetTimestampInstance(false);
+        m_core->SelectCertificate(std::move(m_core->GetCertificates().at(lab::rsa)));
+        m_modes = m_core->GetConfig()->GetSignatureMode();
+        m_modes->SetPDFMode(Modes::PDF_SIG);
+        m_modes->SetBinaryMode(Modes::SMIME_DETACHED);
+        m_modes->SetCheckSignature(false);
+        m_core->GetConfig()->GetPDFSignatureAttributes()->SetTimestampURL(lab::get().tsaUrl());
+    }
+    ~BaseEngine() override { ::unsetenv("TMPDIR"); }
+
+    int Start() {
+        EXPECT_EQ(m_engine.Initialize(m_core.get()), EngineSuccess);
+        m_events.Take();
+        return m_engine.Start(true, {});
+    }
+
+    CTaskDescriptor Task(const std::string& name, const std::string& content = "a document") {
+        lab::writeFile(m_home / "in" / name, platform::bytesOf(content));
+        CTaskDescriptor task;
+        task.document.setSourcedir(Path("in"));
+        task.document.setDestdir(Path("out"));
+        task.setDocumentFile(Path("in/" + name));
+        return task;
+    }
+    int Sign(CTaskDescriptor task) {
+        m_result = {};
+        return m_engine.Sign(&task, &m_result);
+    }
+    int Sign(const std::string& name, const std::string& content = "a document") {
+        return Sign(Task(name, content));
+    }
+
+    wxString Path(const std::string& name) { return cordelapi::text::fromUtf8((m_home / name).native()); }
+    std::string Text(const std::string& name) {
+        const auto data = platform::readFile(m_home / name);
+        return data ? std::string(data->begin(), data->end()) : "-";
+    }
+    // Whether something is left of the private copies.
+    bool IsTemporaryFolderEmpty() {
+        for (const auto& entry : fs::recursive_directory_iterator(m_home / "tmp"))
+            if (entry.is_regular_file()) return false;
+        return true;
+    }
+
+    Modes* m_modes;
+    PlainEngine m_engine;
+    SignResultDescriptor m_result;
+};
+
+}
+
+TEST_F(BaseEngine, SignsEachDocumentIntoItsPlace) {
+    m_modes->SetXMLMode(Modes::SMIME_EMBEDDED);
+    m_modes->SetDigestMode(Modes::SMIME_TIMESTAMP);
+    ASSERT_EQ(Start(), EngineSuccess);
+    EXPECT_TRUE(m_engine.GetSessionStart().IsValid());
+
+    ASSERT_EQ(Sign("sub/Prüfung 'ä' \"1\".pdf", lab::onePagePdf("page")), EngineSuccess);
+    EXPECT_EQ(m_result.result, Signed);
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/sub/Prüfung 'ä' \"1\".pdf"));
+
+    ASSERT_EQ(Sign("sub/a.txt"), EngineSuccess);
+    EXPECT_EQ(m_result.result, SignedWithFile);
+    EXPECT_TRUE(lab::cmsVerifies(m_home / "out/sub/a.txt.p7s", m_home / "in/sub/a.txt"));
+
+    lab::writeFile(m_home / "out/b.xml.p7m", platform::bytesOf("of yesterday"));
+    ASSERT_EQ(Sign("b.xml"), EngineSuccess);
+    EXPECT_EQ(m_result.result, Signed);
+    EXPECT_TRUE(lab::cmsVerifies(m_home / "out/b.xml.p7m"));
+
+    ASSERT_EQ(Sign("c.dig"), EngineSuccess);
+    EXPECT_TRUE(lab::tokenVerifies(m_home / "out/c.dig.tsr", m_home / "in/c.dig"));
+
+    EXPECT_EQ(m_engine.GetTotalSuccess(), 4);
+    EXPECT_EQ(Text("in/b.xml"), "a document");
+    EXPECT_TRUE(IsTemporaryFolderEmpty());
+}
+
+TEST_F(BaseEngine, EachKindOfDocumentHasItsSettings) {
+    const struct {
+        void (Modes::*setMode)(int);
+        int mode;
+        const char* document;
+        int properties;
+        ProcessingMode processing;
+    } cases[] = {
+        {&Modes::SetPDFMode, Modes::PDF_TIMESTAMP_SIG, "a.PDF", 5, SignedInPdf},
+        {&Modes::SetPDFMode, Modes::SMIME_TIMESTAMP, "a.pdf", 4, TimestampedApart},
+        {&Modes::SetBinaryMode, Modes::SMIME_EMBEDDED, "a.bin", 8, SignedEnveloped},
+        {&Modes::SetImageMode, Modes::TIFF_EMBEDDED, "a.tif", 64, SignedInTiff},
+        {&Modes::SetImageMode, Modes::TIFF_EMBEDDED_TIMESTAMP, "a.tiff", 68, SignedInTiff},
+        {&Modes::SetXMLMode, Modes::XML_ENVELOPED, "a.xml", 8, SignedEnveloped},
+        {&Modes::SetDigestMode, Modes::BINARY_MODE, "a.dig", 0, SignedDetached},
+        {&Modes::SetDigestMode, Modes::DIGEST_PKCS1, "a.digest", 128, SignedDetached},
+    };
+    for (const auto& expected : cases) {
+        m_modes->SetBinaryMode(Modes::SMIME_DETACHED);
+        (m_modes->*expected.setMode)(expected.mode);
+        ASSERT_EQ(Start(), EngineSuccess);
+        CTaskDescriptor task = Task(expected.document);
+        m_engine.Sign(&task, &m_result);
+        EXPECT_EQ(m_engine.last.getProperties(), expected.properties) << expected.document;
+        EXPECT_EQ(task.processingMode, expected.processing) << expected.document;
+        EXPECT_EQ(m_engine.last.getSignatureHashAlgo(), 1);
+    }
+
+    CTaskDescriptor fixed = Task("a.pdf");
+    fixed.processingMode = SignedEnveloped;
+    EXPECT_EQ(m_engine.Sign(&fixed, &m_result), EngineSuccess);
+    EXPECT_EQ(fixed.processingMode, SignedDetached);
+}
+
+TEST_F(BaseEngine, PassesOnWhatIsNotToBeSigned) {
+    m_modes->SetPDFMode(Modes::MOVE);
+    m_modes->SetBinaryMode(Modes::COPY);
+    ASSERT_EQ(Start(), EngineSuccess);
+    for (const char* name : {"moved.pdf", "copied.txt", "ignored.xml", ".hidden"}) {
+        EXPECT_EQ(Sign(name), EngineSkipped);
+        EXPECT_EQ(m_result.result, Skipped);
+    }
+    EXPECT_EQ(Text("out/moved.pdf") + Text("in/moved.pdf"), "a document-");
+    EXPECT_EQ(Text("out/copied.txt"), Text("in/copied.txt"));
+    EXPECT_EQ(Text("out/ignored.xml") + Text("out/.hidden"), "--");
+    EXPECT_EQ(m_engine.GetTotalProcessed(), 0);
+}
+
+TEST_F(BaseEngine, FailureLeavesOlderResultsAndTheSourceAlone) {
+    ASSERT_EQ(Start(), EngineSuccess);
+    lab::writeFile(m_home / "out/a.pdf", platform::bytesOf("of yesterday"));
+    EXPECT_EQ(Sign("a.pdf", "%PDF-1.7 and no more"), EngineNotRunning);
+    EXPECT_EQ(m_result.result, Failed);
+    EXPECT_NE(m_result.errorCode, 0);
+    EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
+    EXPECT_EQ(Text("in/a.pdf"), "%PDF-1.7 and no more");
+
+    // Documents that can't be examined are not handed out.
+    m_modes->SetCheckSignature(true);
+    EXPECT_EQ(Sign("a.pdf", lab::onePagePdf("page")), EngineNoSession);
+    EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
+
+    EXPECT_EQ(m_engine.GetTotalProcessed(), 2);
+    EXPECT_EQ(m_engine.GetTotalFailed(), 2);
+    EXPECT_EQ(m_engine.GetTotalSuccess(), 0);
+    EXPECT_TRUE(IsTemporaryFolderEmpty());
+}
+
+TEST_F(BaseEngine, TaskOverridesWhatIsConfigured) {
+    lab::writeFile(m_home / "task.xml", platform::bytesOf(R"(<?xml version="1.0" encoding="UTF-8"?>
+<signaturesettings><coresettings><signhashalgo>SHA-512</signhashalgo></coresettings>
+<documentsettings><location>Köln</location></documentsettings></signaturesettings>)"));
+    ASSERT_EQ(Start(), EngineSuccess);
+    CTaskDescriptor task = Task("a.txt");
+    task.reason = wxString::FromUTF8("Prüfung");
+    task.parameterFile = Path("task.xml");
+    ASSERT_EQ(Sign(task), EngineSuccess);
+    EXPECT_EQ(m_engine.last.getReason(), task.reason);
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10374, wxString::FromUTF8("Köln"))));
+    const auto message = lab::run({"openssl", "cms", "-cmsout", "-print", "-noout", "-inform", "DER", "-in",
+                                   (m_home / "out/a.txt.p7s").string()});
+    EXPECT_THAT(message.text, testing::HasSubstr("sha512"));
+}
+
+TEST_F(BaseEngine, SessionEndsAtItsLimit) {
+    m_core->SetSessionConstraint(CSignatureSessionConstraint::DOCUMENT_COUNT, 2);
+    ASSERT_EQ(Start(), EngineSuccess);
+    EXPECT_EQ(Sign("a.txt"), EngineSuccess);
+    EXPECT_NE(m_core->GetStatus(), QuillmarkCore::Stopped);
+    EXPECT_EQ(Sign("b.txt"), EngineSuccess);
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);
+    EXPECT_EQ(Sign("c.txt"), EngineNotRunning);
+    EXPECT_EQ(m_result.result, LeftInPlace);
+}
+
+TEST_F(BaseEngine, StartSaysWhyItFails) {
+    m_modes->SetAddCertChainToSignature(true);
+    m_modes->SetSSLCAPath(Path("missing"));
+    EXPECT_EQ(Start(), EngineMisconfigured);
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10462)));
+    m_modes->SetAddCertChainToSignature(false);
+
+    m_core->SelectCertificate(nullptr);
+    EXPECT_EQ(Start(), EngineUnsupported);
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10304), CMsg::Text(10177)));
+    EXPECT_EQ(m_engine.GetState(), EngineStopped);
+
+    m_core->SetTimestampInstance(true);
+    EXPECT_EQ(Start(), EngineSuccess);
+    EXPECT_FALSE(m_engine.GetSessionStart().IsValid());
+    m_modes->SetBinaryMode(Modes::SMIME_TIMESTAMP);
+    m_core->GetConfig()->GetPDFSignatureAttributes()->SetTimestampURL("");
+    EXPECT_EQ(Start(), EngineMisconfigured);
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10393)));
+}
+
+// The session must not be closed under a signature, and a document that comes too late is not at fault.
+TEST_F(BaseEngine, StopWaitsForTheDocumentInWork) {
+    ASSERT_EQ(Start(), EngineSuccess);
+    std::jthread stopper;
+    m_engine.onDocument = [&] {
+        stopper = std::jthread([&] { m_engine.Stop(); });
+        while (m_engine.GetState() != EngineStopped) std::this_thread::yield();
+    };
+    EXPECT_EQ(Sign("a.txt"), EngineSuccess);
+    EXPECT_EQ(Sign("b.txt"), EngineNotRunning);
+    EXPECT_EQ(m_result.result, LeftInPlace);
+    stopper.join();
+    EXPECT_FALSE(m_engine.GetSessionStart().IsValid());
+}
+
+// A folder where the file should go: the engine tries again, until it is stopped.
+TEST_F(BaseEngine, StopEndsTheWaitForABlockedTarget) {
+    ASSERT_EQ(Start(), EngineSuccess);
+    fs::create_directories(m_home / "out/a.txt.p7s/x");
+    std::jthread stopper;
+    m_engine.onDocument = [&] {
+        stopper = std::jthread([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            m_engine.Stop();
+        });
+    };
+    EXPECT_EQ(Sign("a.txt"), EngineNotRunning);
+    EXPECT_EQ(m_result.result, LeftInPlace);
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10397)));
+    EXPECT_EQ(Text("in/a.txt"), "a document");
+    EXPECT_TRUE(IsTemporaryFolderEmpty());
+}
