@@ -106,6 +106,9 @@ fs::path Lab::nssFolder() {
         run({"certutil", "-N", "-d", folder, "--empty-password"});
         for (std::string ca : {"root", "ca"})
             run({"certutil", "-A", "-d", folder, "-n", ca, "-t", "C,C,C", "-i", file(ca + ".pem")});
+        run({"openssl", "pkcs12", "-export", "-in", file("rsa.pem"), "-inkey", file("rsa.key"), "-name",
+             "rsa", "-passout", "pass:rsa", "-out", file("rsa.p12")});
+        run({"pk12util", "-d", folder, "-i", file("rsa.p12"), "-W", "rsa"});
     }
     return folder;
 }

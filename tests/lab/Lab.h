@@ -37,7 +37,7 @@ public:
     std::string ocspUrl() const { return server.url("/ocsp"); }
     std::string crlUrl() const { return server.url("/ca.crl"); }
 
-    std::filesystem::path nssFolder();  // the trust database of pdfsig, made when first asked for
+    std::filesystem::path nssFolder();  // for pdfsig: whom it trusts, and the key "rsa" to sign with
 
     HttpServer server;  // free for more paths
 

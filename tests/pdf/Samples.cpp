@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "pdf/Numbers.h"
+#include "tests/lab/Lab.h"
 
 namespace samples {
 
@@ -52,6 +53,12 @@ std::string onePage() {
                 "/Resources<</Font<</F1 5 0 R>>>>>>",
                 "<</Length " + std::to_string(text.size()) + ">>\nstream\n" + text + "\nendstream",
                 "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"});
+}
+
+void signWithPdfsig(const std::string& in, const std::string& out) {
+    const auto made = lab::run({"pdfsig", "-nssdir", lab::get().nssFolder(), "-add-signature", "-nick", "rsa",
+                                "-reason", "Freigabe (Teil 1)", in, out});
+    EXPECT_EQ(made.code, 0) << made.text;
 }
 
 Folder::Folder() {

@@ -22,6 +22,9 @@ std::string update(std::string file, const std::vector<Changed>& objects,
 // One page, Letter, with a line of text.
 std::string onePage();
 
+// Has another program sign a file.
+void signWithPdfsig(const std::string& in, const std::string& out);
+
 // A folder that lives as long as the object.
 class Folder {
 public:
