@@ -153,7 +153,9 @@ public:
     int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
     // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING: 0 or -117.
     int GetSignaturePKCS1(int index, std::string& der);
-    // Its certificates: 0, -1008 for a negative index, -118 when there is none.
+    // Its certificates in DER.
+    std::vector<std::string> GetSignatureCertificates(int index);
+    // One of them: 0, -1008 for a negative index, -118 when there is none.
     int GetSignaturePKCS1Cert(int index, int certIndex, std::string& der);
     // The CMS object in /Contents: 0, -114 when empty, -115 when damaged.
     int GetSignaturePKCS7(int index, std::string& der);

@@ -126,24 +126,26 @@ int CPdf::GetSignaturePKCS1(int index, std::string& der) {
     return der.starts_with('\x04') ? 0 : -117;
 }
 
+std::vector<std::string> CPdf::GetSignatureCertificates(int index) {
+    std::string value;
+    if (GetSignatureField(index, CERT, value) != 0 || value.empty()) return {};
+    if (!value.starts_with('[')) return {stringBytes(value)};
+    std::vector<std::string> certificates;
+    std::string_view rest = CPdfHelper::StripBrackets(value, '[', ']');
+    while (auto text = CPdfHelper::ReadString(rest)) {
+        rest.remove_prefix(text->size());
+        text->remove_prefix(CPdfHelper::SkipWhitespaces(*text));
+        certificates.push_back(stringBytes(*text));
+    }
+    return certificates;
+}
+
 int CPdf::GetSignaturePKCS1Cert(int index, int certIndex, std::string& der) {
     der.clear();
     if (index < 0 || certIndex < 0) return -1008;
-    std::string value;
-    if (GetSignatureField(index, CERT, value) != 0) return -118;
-    std::string_view rest = value;
-    if (rest.starts_with('[')) {
-        rest = CPdfHelper::StripBrackets(rest, '[', ']');
-        for (; certIndex > 0; --certIndex) {
-            const auto skipped = CPdfHelper::ReadString(rest);
-            if (!skipped) return -118;
-            rest.remove_prefix(skipped->size());
-        }
-        rest = CPdfHelper::ReadString(rest).value_or("");
-        rest.remove_prefix(CPdfHelper::SkipWhitespaces(rest));
-    }
-    if (rest.empty() || certIndex > 0) return -118;
-    der = stringBytes(rest);
+    auto certificates = GetSignatureCertificates(index);
+    if (static_cast<size_t>(certIndex) >= certificates.size()) return -118;
+    der = std::move(certificates[certIndex]);
     return 0;
 }
 

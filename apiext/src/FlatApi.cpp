@@ -24,14 +24,14 @@ platform::Library& open(const char* name, const char* complaint) {
 #define BIND(Name) cells.Name = reinterpret_cast<decltype(cells.Name)>(library.find(#Name));
 
 FlatApi bindApi() {
-    const platform::Library& library = open("cordelapi", "CordelAPI.dll wurde nicht geladen!");
+    static const platform::Library& library = open("cordelapi", "CordelAPI.dll wurde nicht geladen!");
     FlatApi cells;
     CORDELAPI_FUNCTIONS(BIND)
     return cells;
 }
 
 FlatApiSSL bindApiSSL() {
-    const platform::Library& library = open("cordelapissl", "CordelAPISSL.dll wurde nicht geladen!");
+    static const platform::Library& library = open("cordelapissl", "CordelAPISSL.dll wurde nicht geladen!");
     FlatApiSSL cells;
     CORDELAPISSL_FUNCTIONS(BIND)
     return cells;

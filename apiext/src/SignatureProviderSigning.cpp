@@ -195,7 +195,7 @@ CSignatureStatus CSignatureProvider::TimestampDocument(const wxString& inputFile
     const auto function = m_sslActive ? apiSSL().GetTimestampRFC3161SSL : api().GetTimestampRFC3161;
     if (!descriptor || !function) return status(Job::missing("GetTimestampRFC3161"));
     const auto data = platform::readFile(input);
-    if (!data) return status(INPUT_FILE);
+    if (!data || data->size() > UINT32_MAX) return status(INPUT_FILE);
 
     platform::Bytes token(cordelapi_room::timestampToken);
     platform::Bytes response(cordelapi_room::timestampResponse);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "pdf/PdfHelper.h"
+#include "pdf/PdfObj.h"
 
 namespace {
 
@@ -25,6 +26,41 @@ TEST(PdfDates, WinterSummerAndOtherZones) {
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("D:20240115110000Z"), 1705316400);
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("D:20240115120000"), 1705316400);
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("yesterday"), std::nullopt);
+}
+
+TEST(PdfDates, OtherForms) {
+    EXPECT_TRUE(CPdfHelper::IsValidDateString(CPdfHelper::NowPDF()));
+    EXPECT_EQ(CPdfHelper::Convert8824DoubleH("D:20240115120000+1'00'"), "D:20240115120000+01'00'");
+    EXPECT_EQ(CPdfHelper::Convert8824DoubleH("D:2024"), "D:2024");
+    EXPECT_EQ(CPdfHelper::Convert8824to8601("D:20240115120000-05'00'"), "2024-01-15T12:00:00-05:00");
+    EXPECT_EQ(CPdfHelper::Convert8824to8601("D:20240115110000Z"), "2024-01-15T12:00:00+01:00");
+    EXPECT_EQ(CPdfHelper::Convert8824to8601("yesterday"), "");
+}
+
+TEST(PdfDates, ModificationDateIsReplaced) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"<</A 1/ModDate(D:2001)/B(x)>>", "<</A 1/ModDate (D:20240115120000+01'00')/B(x)>>"},
+        {"<</Title(x)>>", "<</Title(x)>>"},
+        {"<xmp:ModifyDate>2001</xmp:ModifyDate><xap:MetadataDate>2001</xap:MetadataDate>",
+         "<xmp:ModifyDate>2024-01-15T12:00:00+01:00</xmp:ModifyDate><xap:MetadataDate>2001</"
+         "xap:MetadataDate>"},
+        {"<a xmp:ModifyDate=\"2001\" b='it'/>", "<a xmp:ModifyDate=\"2024-01-15T12:00:00+01:00\" b='it'/>"},
+        {"<a xmp:ModifyDate='2001'/>", "<a xmp:ModifyDate='2024-01-15T12:00:00+01:00'/>"},
+        {"<a xmp:ModifyDate='2001", "<a xmp:ModifyDate='2001"},
+    };
+    for (const auto& [before, after] : cases) {
+        CPdfObj obj;
+        obj.SetContent(before);
+        CPdfHelper::ReplaceModDate(obj, "D:20240115120000+01'00'");
+        EXPECT_EQ(obj.GetContent(), after);
+    }
+}
+
+TEST(PdfStrings, Escapes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"test", "test"}, {"te(st", "te\\(st"}, {"(te(1)st", "\\(te\\(1\\)st"}, {"a\\(b\\", "a\\\\\\(b\\\\"}};
+    for (const auto& [text, escaped] : cases) EXPECT_EQ(CPdfHelper::CreateLiteralEscapeSeq(text), escaped);
+    EXPECT_EQ(CPdfHelper::RemoveLiteralEscapeSeq("te\\(1\\)st"), "te(1)st");
 }
 
 }

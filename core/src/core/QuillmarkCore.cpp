@@ -173,6 +173,8 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     if (!ready) return Failure;
 
     StopEngine();  // two engines would sign the same folder
+    int running = Running;
+    m_status.compare_exchange_strong(running, Stopped);
     const std::shared_ptr<ISignatureEngine> engine = CEngineFactory::GetEngine(config->GetOperationMode());
     if (!engine) {
         refuse(10131);
@@ -187,7 +189,7 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     // Running from here on: the first document may already fail and stop the core while Start returns.
     const int before = m_status.exchange(Running);
     if (engine->Start(silent, pin) != EngineSuccess) {
-        int running = Running;
+        running = Running;
         m_status.compare_exchange_strong(running, before);
         refuse(10280);
         return Failure;

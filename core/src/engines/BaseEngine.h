@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 
@@ -12,6 +13,7 @@
 #include "platform/Files.h"
 
 struct FSmartCardInfos;
+class TaskDocumentDescriptor;
 namespace Quillmark::Configuration {
 class CConfiguration;
 }
@@ -67,15 +69,44 @@ private:
     // The settings prepared for each kind of document.
     enum Kind { Pdf, Other, Image, Image5, Xml, Digest, Fixed, Kinds };
 
+    // What Sign answers, and what its result descriptor says.
+    struct Outcome {
+        int answer = EngineSuccess;
+        int result = 0;
+        bool stopsCore = false;
+    };
+
     int OpenSession(bool silent, const wxString& pin);
     std::unique_ptr<cordelapi::core::CSignSession> OpenCardSession(bool silent, const wxString& pin);
-    void DescribeCard(const FSmartCardInfos& card);
+    FSmartCardInfos DescribeCard();
     void LimitSession();
     bool IsSessionOver() const;
 
     void PrepareDescriptors();
     Kind KindOf(const CTaskDescriptor& task) const;
     int ModeOf(int filetype) const;
+
+    Outcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
+                         SignResultDescriptor& result);
+    bool ConvertImage(CTaskDescriptor& task);
+    Outcome PassUnsigned(const TaskDocumentDescriptor& document, int mode);
+    void LogDocumentHash(const wxString& file, const cordelapi::core::CSignatureDescriptor& settings);
+    void ApplyPositions(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
+    bool ApplyParameterFile(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
+    platform::Path TemporaryFolder();
+    cordelapi::core::CSignatureStatus CallProvider(const wxString& input, const platform::Path& output,
+                                                   const cordelapi::core::CSignatureDescriptor& settings);
+    void ReopenSession();
+    bool WaitWhileRunning(int seconds) const;
+    Outcome MoveIntoPlace(const platform::Path& copy, const wxString& target, const wxString& source);
+
+    // Whether the signed copy is what it should be, by the kind of its signature. What the check finds is
+    // logged.
+    bool CheckSignedResult(const CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& settings,
+                           const wxString& file);
+    bool CheckSignatureFile(const wxString& source, const wxString& file);
+    bool CheckEmbeddedSignatures(const wxString& source, const wxString& file);
+    bool CheckTiffSignatures(const wxString& source, const wxString& file);
 
     std::atomic<int> m_state = EngineNew;
     std::atomic<int> m_processed = 0, m_succeeded = 0, m_failed = 0;
@@ -95,4 +126,5 @@ private:
     int m_limitMode = 1;                      // of CSignatureSessionConstraint
     long m_limit = 0;
     wxDateTime m_sessionEnd;
+    std::chrono::steady_clock::time_point m_nextCleaning{};  // of the temporary folder
 };

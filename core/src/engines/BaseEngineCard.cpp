@@ -60,13 +60,15 @@ private:
 
 }
 
-void CBaseEngine::DescribeCard(const FSmartCardInfos& card) {
+FSmartCardInfos CBaseEngine::DescribeCard() {
+    FSmartCardInfos card{};
+    Card::LoadSmartCardInfos(m_config->GetCSPModuleDescriptor()->GetReaderId(), &card);
     const auto log = [this](event::Severity severity, const wxString& text) {
         m_core->LogEvent(severity, event::SignatureSession, text);
     };
     const wxString reader = Card::GetReaderName(&card);
     if (!reader.empty()) log(event::Info, CMsg::Format(10613, reader));
-    if (!Card::IsSmartCardPresent(&card)) return;
+    if (!Card::IsSmartCardPresent(&card)) return card;
 
     const bool many = Card::IsSmartCardMultiSign(&card);
     wxString text = CMsg::Text(many ? 11052 : 11051);
@@ -74,6 +76,7 @@ void CBaseEngine::DescribeCard(const FSmartCardInfos& card) {
     log(many ? event::Info : event::Warning, text);
     m_signaturesPerPin = Card::GetSmartCardMaxSignCount(&card);
     if (m_signaturesPerPin > 1) log(event::Info, CMsg::Format(11061, m_signaturesPerPin));
+    return card;
 }
 
 std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wxString& pin) {
@@ -82,9 +85,7 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
     };
     auto& settings = *m_config->GetCSPModuleDescriptor();
     const int reader = settings.GetReaderId();
-    FSmartCardInfos card{};
-    Card::LoadSmartCardInfos(reader, &card);
-    DescribeCard(card);
+    const FSmartCardInfos card = DescribeCard();
 
     if (m_provider->getSSLActive() && Card::GetCardType(reader) == TCOS3 &&
         !Card::CheckTCOSIFDPubkey(reader)) {

@@ -1,10 +1,89 @@
+// One document on its way through the signature provider: signed into a private copy, which is moved to its
+// place at the end.
+#include <unistd.h>
+
+#include <thread>
+
+#include "apiext/src/FileHash.h"
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/SmartcardModule.h"
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/config/FileSignSettings.h"
+#include "core/src/core/ApplicationContext.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/TaskDescriptor.h"
+#include "platform/Log.h"
 
-int CBaseEngine::Sign(CTaskDescriptor*, cordelapi::core::CSignatureDescriptor*,
-                      SignResultDescriptor* result) {
-    result->result = Failed;
-    return EngineNotRunning;
+using cordelapi::core::CSignatureDescriptor;
+using cordelapi::core::CSignatureProvider;
+using cordelapi::core::CSignatureStatus;
+using Quillmark::Configuration::CFileSignSettings;
+using std::chrono::steady_clock;
+using Modes = CSignatureModeDescriptor;
+namespace text = cordelapi::text;
+
+namespace {
+
+const platform::Logger logger("Quillmark.CBaseEngine");
+
+enum ProviderError {
+    ConnectionLost = -24,
+    CardTakesOnlySha256 = -88,
+    CardRefusesHash = -89,
+    UnknownException = -500,
+    VisibleSignatureDoesNotFit = -1022,
+};
+enum { FatalSeverity = 4 };
+
+constexpr int cardAttempts = 4, moveAttempts = 5;
+constexpr std::chrono::minutes leftOver{10};
+
+struct HashAlgorithm {
+    const char* name;
+    int fileHash;  // its number for CFileHash
+};
+const HashAlgorithm& HashAlgorithmOf(const CSignatureDescriptor& settings) {
+    static constexpr HashAlgorithm algorithms[] = {
+        {"SHA-1", 1}, {"SHA-256", 2}, {"SHA-384", 3}, {"SHA-512", 4}, {"RIPEMD-160", 6}};
+    const int number = settings.getSignatureHashAlgo();
+    return algorithms[number >= 0 && number < int(std::size(algorithms)) ? number : 1];
+}
+
+int ProcessingModeOf(const CSignatureDescriptor& settings) {
+    if (settings.isIgnore()) return Ignored;
+    if (settings.isEmbeddedSignature()) return SignedInPdf;
+    if (settings.isTiffEmbeddedSignature()) return SignedInTiff;
+    if (settings.isTimestampedSignature()) return TimestampedApart;
+    return settings.isEnvelopedSignature() ? SignedEnveloped : SignedDetached;
+}
+
+// The signed copy while it is nobody's document yet.
+class TemporaryFile {
+public:
+    explicit TemporaryFile(platform::Path path) : m_path(std::move(path)) {}
+    ~TemporaryFile() { ::unlink(m_path.c_str()); }
+    TemporaryFile(const TemporaryFile&) = delete;
+    TemporaryFile& operator=(const TemporaryFile&) = delete;
+    const platform::Path& Path() const { return m_path; }
+
+private:
+    platform::Path m_path;
+};
+
+// What a process that was killed has left behind.
+void RemoveLeftOvers(const platform::Path& folder) {
+    const auto oldest = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now() - leftOver);
+    for (const auto& file : platform::listFolder(folder, platform::Listing::files)) {
+        if (file.extension() != ".processing") continue;
+        const auto facts = platform::fileFacts(file);
+        if (facts && facts->modified < oldest && ::unlink(file.c_str()) != 0)
+            logger.warn("Error on removing old processing outputfile: ", file.native());
+    }
+}
+
 }
 
 int CBaseEngine::Sign(CTaskDescriptor* task, SignResultDescriptor* result) {
@@ -14,4 +93,304 @@ int CBaseEngine::Sign(CTaskDescriptor* task, SignResultDescriptor* result) {
 int CBaseEngine::Sign(const wxString&, SignResultDescriptor* result) {
     result->result = Failed;
     return EngineUnsupported;
+}
+
+int CBaseEngine::Sign(CTaskDescriptor* task, CSignatureDescriptor* settings, SignResultDescriptor* result) {
+    Outcome outcome;
+    {
+        const std::lock_guard lock(m_signing);
+        if (m_state != EngineRunning || IsSessionOver())
+            outcome = {EngineNotRunning, LeftInPlace};
+        else if (settings)
+            outcome = SignDocument(*task, *settings, *result);
+        else
+            outcome = {EngineMisconfigured, result->result};
+
+        if (outcome.answer == EngineMisconfigured)
+            m_core->LogEvent(event::Error, event::Signature, task->document.getSourcefile(),
+                             CMsg::Text(10289));
+        if (m_state == EngineRunning && !outcome.stopsCore && IsSessionOver()) {
+            m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10105));
+            outcome.stopsCore = true;
+        }
+    }
+    result->result = outcome.result;
+    if (outcome.stopsCore) m_core->Stop();  // which stops this engine too, so not while it is locked
+    return outcome.answer;
+}
+
+CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSignatureDescriptor& prepared,
+                                               SignResultDescriptor& result) {
+    const auto started = steady_clock::now();
+    const int filetype = task.document.getFiletype(), mode = ModeOf(filetype);
+    const bool convert = mode == Modes::CONVERT_IMAGE && (filetype == FileImage || filetype == FileImage5);
+    CSignatureDescriptor settings = convert ? m_settings[ConvertImage(task) ? Pdf : Other] : prepared;
+    settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
+    if (settings.isDigestSignature() && task.getDigestAlgorithmId() != -1)
+        settings.setSignatureHashAlgo(task.getDigestAlgorithmId());
+    task.processingMode = ProcessingModeOf(settings);
+
+    if (mode == Modes::IGNORED || mode == Modes::MOVE || mode == Modes::COPY)
+        return PassUnsigned(task.document, mode);
+
+    const TaskDocumentDescriptor& document = task.document;
+    const wxString& source = document.getSourcefile();
+    const auto log = [&](event::Severity severity, const wxString& message) {
+        m_core->LogEvent(severity, event::Signature, source, message);
+    };
+    LogDocumentHash(source, settings);
+    if (!task.reason.empty()) {
+        log(event::Info, CMsg::Format(10375, task.reason));
+        settings.setReason(task.reason);
+    }
+    if (!task.location.empty()) {
+        log(event::Info, CMsg::Format(10374, task.location));
+        settings.setLocation(task.location);
+    }
+    AdjustSignatureSettings(&settings);
+    ApplyPositions(task, settings);
+    const bool hashFromTask = ApplyParameterFile(task, settings);
+
+    const bool embedded = settings.isEmbeddedSignature() || settings.isTiffEmbeddedSignature();
+    const wxString name = embedded ? document.getFilename() : document.getSigfileName(&settings);
+    platform::Path folder = TemporaryFolder();
+    if (folder.empty()) folder = text::path(document.getDocumentdir());
+    const TemporaryFile copy(folder / text::path(name + ".processing"));
+
+    CSignatureStatus status = CallProvider(source, copy.Path(), settings);
+    result.errorCode = status.getErrorCode();
+    result.message = status.getErrorDescription();
+
+    // Here the session itself is at fault, so the server stops instead of refusing one document after
+    // another.
+    const auto endSession = [&](const wxString& message) {
+        m_core->LogEvent(event::Error, event::SignatureSession, message);
+        ++m_failed;
+        return Outcome{EngineNoSession, Failed, true};
+    };
+    const int refused = status.getErrorCode();
+    if (refused == CardTakesOnlySha256 || refused == CardRefusesHash) {
+        const wxString message = refused == CardTakesOnlySha256
+                                     ? CMsg::Text(11039)
+                                     : CMsg::Format(11047, HashAlgorithmOf(settings).name);
+        if (!hashFromTask) return endSession(message);
+        m_core->LogEvent(event::Error, event::SignatureSession, message);
+    }
+    if (refused == ConnectionLost) {
+        m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10241));
+        const int pause = m_config->GetCSPModuleDescriptor()->GetAdvancedPinAutoRestart();
+        for (int attempt = 1; !status.wasSuccesful(); ++attempt) {
+            if (attempt > cardAttempts) return endSession(CMsg::Text(10370));
+            ReopenSession();
+            status = CallProvider(source, copy.Path(), settings);
+            if (!status.wasSuccesful() && !WaitWhileRunning(pause > 0 ? pause : 2))
+                return {EngineNotRunning, LeftInPlace};
+        }
+    }
+    if (refused == VisibleSignatureDoesNotFit) {
+        m_core->LogEvent(event::Error, event::Signature, CMsg::Text(10385));
+        m_core->LogEvent(event::Info, event::Signature, CMsg::Text(10364));
+        CSignatureDescriptor invisible = settings;
+        invisible.setProperties(CSignatureDescriptor::PDF);
+        status = CallProvider(source, copy.Path(), invisible);
+    }
+
+    ++m_processed;
+    const bool sound = !status.wasSuccesful() || !m_config->GetSignatureMode()->IsCheckSignature() ||
+                       CheckSignedResult(task, settings, text::fromBytes(copy.Path().native()));
+    AfterSignature();
+    if (!sound) {
+        ++m_failed;
+        return {EngineNoSession, Failed};
+    }
+    if (!status.wasSuccesful()) {
+        ++m_failed;
+        log(event::Error, CMsg::Format(10138, status.getErrorDescription(), status.getErrorCode()));
+        if (status.getSeverity() != FatalSeverity) return {EngineNotRunning, Failed};
+        log(event::Fatal, CMsg::Text(10162));
+        return {EngineFatal, Failed, true};
+    }
+
+    wxString target = document.getDestfile();
+    if (!embedded) target += "." + document.getSigfileExt(&settings);
+    if (const Outcome moved = MoveIntoPlace(copy.Path(), target, source); moved.answer != EngineSuccess)
+        return moved;
+
+    ++m_succeeded;
+    if (settings.isEmbeddedSignature() && m_provider->IsAddDSSInformationToPDF())
+        log(event::Success, CMsg::Text(10464));
+    const unsigned done = !settings.isTimestampedSignature() ? 10302 : embedded ? 10466 : 10363;
+    const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - started);
+    log(event::Success, CMsg::Format(done, int(elapsed.count())));
+    return {EngineSuccess, task.processingMode == SignedDetached ? SignedWithFile : Signed};
+}
+
+bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
+    const wxString image = task.document.getSourcefile(), pdf = image + ".pdf";
+    const bool converted = m_provider->ConvertImage(image, pdf);
+    m_core->LogEvent(converted ? event::Success : event::Error, event::Signature, image,
+                     CMsg::Text(converted ? 10179 : 10178));
+    if (converted) {
+        task.converted = true;
+        task.document.setOriginfile(image);
+        task.setDocumentFile(pdf);
+    } else {
+        ::unlink(text::path(pdf).c_str());
+    }
+    return converted;
+}
+
+CBaseEngine::Outcome CBaseEngine::PassUnsigned(const TaskDocumentDescriptor& document, int mode) {
+    const wxString& source = document.getSourcefile();
+    m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(10294));
+    if (mode != Modes::IGNORED) {
+        const bool move = mode == Modes::MOVE;
+        const platform::Path from = text::path(source), to = text::path(document.getDestfile());
+        const bool done = move ? platform::moveFile(from, to) : platform::copyFile(from, to);
+        m_core->LogEvent(done ? event::Success : event::Error, event::Signature, source,
+                         CMsg::Text(move ? (done ? 11018 : 11041) : (done ? 11017 : 11040)));
+    }
+    return {EngineSkipped, Skipped};
+}
+
+void CBaseEngine::LogDocumentHash(const wxString& file, const CSignatureDescriptor& settings) {
+    const HashAlgorithm& algorithm = HashAlgorithmOf(settings);
+    const cordelapi::hash::CFileHash hash;
+    unsigned key = 10303;
+    wxString value;
+    if (settings.isDigestSignature()) {
+        // The document is a hash value already.
+        if (const auto data = platform::readFile(text::path(file)); data && !data->empty()) {
+            key = 10396;
+            value = hash.bin2Hex(data->data(), int(data->size()));
+        }
+    }
+    if (value.empty()) value = hash.getHashString(file, algorithm.fileHash);
+    m_core->LogEvent(event::Success, event::Signature, file, CMsg::Format(key, algorithm.name, value));
+}
+
+void CBaseEngine::ApplyPositions(const CTaskDescriptor& task, CSignatureDescriptor& settings) {
+    if (!settings.isEmbeddedSignature()) return;
+    if (auto* position = m_config->GetDefaultSignaturePosition())
+        settings.setFormfieldPage(position->getPagePosition(), position->getPage());
+    // Position files can't be read yet.
+    if (!task.signaturePositionFile.empty())
+        m_core->LogEvent(event::Error, event::Configuration, CMsg::Text(10209));
+}
+
+// True when the file chooses the hash algorithm.
+bool CBaseEngine::ApplyParameterFile(const CTaskDescriptor& task, CSignatureDescriptor& settings) {
+    CFileSignSettings own;
+    const wxString& source = task.document.getSourcefile();
+    if (task.parameterFile.empty() || !ReadFileSignSettings(task.parameterFile, own)) return false;
+    m_core->LogEvent(event::Info, event::Signature, task.parameterFile, CMsg::Text(11046));
+    const auto overridden = [&](unsigned key, const wxString& value) {
+        m_core->LogEvent(event::Info, event::Signature, source, CMsg::Format(key, value));
+    };
+
+    const wxString hash = own.getSignHashAlgo();
+    const bool choosesHash = CSignatureDescriptor::checkSignatureHashAlgo(hash) >= 0;
+    if (choosesHash) {
+        overridden(11045, hash);
+        settings.setSignatureHashAlgo(hash);
+    }
+    if (!own.getReason().empty()) {
+        overridden(10375, own.getReason());
+        settings.setReason(own.getReason());
+    }
+    if (!own.getLocation().empty()) {
+        overridden(10374, own.getLocation());
+        settings.setLocation(own.getLocation());
+    }
+    if (own.getLockAfterSign() != CFileSignSettings::LOCK_DEFAULT) {
+        const bool lock = own.getLockAfterSign() == CFileSignSettings::LOCK_YES;
+        overridden(11042, CMsg::Text(lock ? 11044 : 11043));
+        settings.setLockAfterSign(lock);
+    }
+    if (own.getIgnorePNGTransparency() != CFileSignSettings::PNG_DEFAULT) {
+        const bool ignore = own.getIgnorePNGTransparency() == CFileSignSettings::PNG_YES;
+        overridden(11055, CMsg::Text(ignore ? 11053 : 11054));
+        settings.setIgnorePNGTransparency(ignore);
+    }
+    if (!own.getContactInfo().empty()) {
+        overridden(10559, own.getContactInfo());
+        settings.setContactInfo(own.getContactInfo());
+    }
+    return choosesHash;
+}
+
+// Empty when there is none that only we can read. Asked for each document, since somebody may tidy up.
+platform::Path CBaseEngine::TemporaryFolder() {
+    platform::Path folder = platform::privateTempFolder();
+    const std::string instance = text::path(m_core->GetAppContext()->GetInstanceId());
+    if (!folder.empty() && !instance.empty()) {
+        folder /= instance;
+        if (!platform::makeFolders(folder)) {
+            logger.error("Error on create instance TempDir: ", folder.native());
+            return {};
+        }
+    }
+    if (folder.empty()) logger.error("Error on create TempDir");
+    const auto now = steady_clock::now();
+    if (!folder.empty() && now >= m_nextCleaning) {
+        RemoveLeftOvers(folder);
+        m_nextCleaning = now + leftOver;
+    }
+    return folder;
+}
+
+CSignatureStatus CBaseEngine::CallProvider(const wxString& input, const platform::Path& output,
+                                           const CSignatureDescriptor& settings) {
+    const wxString copy = text::fromBytes(output.native());
+    try {
+        if (ProcessingModeOf(settings) == TimestampedApart)
+            return m_provider->TimestampDocument(input, copy, &settings);
+        return m_provider->SignDocument(input, copy, &settings, m_certificate.get(), m_session.get());
+    } catch (const std::exception& error) {
+        logger.error("exception while signing ", text::utf8(input), ": ", error.what());
+    } catch (...) {
+        logger.error("exception while signing ", text::utf8(input));
+    }
+    return {UnknownException, "General error!", 0};
+}
+
+// A card that was lost needs its PIN again, which is known only for an unattended start.
+void CBaseEngine::ReopenSession() {
+    const wxString pin = m_config->GetCSPModuleDescriptor()->GetAdvancedPin();
+    if (!m_config->IsAutostart() || pin.empty()) return;
+    m_session.reset();
+    if (!m_provider->GetCertificate(m_config->GetAutostartCertificate())) return;
+    m_provider->setSignHashAlgo(m_config->GetDigestAlgo());
+    if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE) {
+        DescribeCard();
+        m_session = m_provider->OpenSignSessionSilent(m_certificate.get(), pin, {});
+    } else {
+        m_session = m_provider->OpenSignSession(m_certificate.get(), {});
+    }
+}
+
+// False when the engine was stopped meanwhile.
+bool CBaseEngine::WaitWhileRunning(int seconds) const {
+    const auto end = steady_clock::now() + std::chrono::seconds(seconds);
+    while (m_state != EngineStopped && steady_clock::now() < end)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return m_state != EngineStopped;
+}
+
+// The document that stands there already is replaced in one step, so it is never missing.
+CBaseEngine::Outcome CBaseEngine::MoveIntoPlace(const platform::Path& copy, const wxString& target,
+                                                const wxString& source) {
+    const platform::Path to = text::path(target);
+    for (int attempt = 1;; ++attempt) {
+        m_core->LogEvent(event::Info, event::Signature, text::fromBytes(copy.native()),
+                         CMsg::Format(10398, attempt, moveAttempts));
+        if (platform::moveFile(copy, to)) return {};
+        const event::Severity severity = attempt < moveAttempts ? event::Warning : event::Error;
+        if (platform::fileFacts(to)) m_core->LogEvent(severity, event::Signature, target, CMsg::Text(10397));
+        m_core->LogEvent(severity, event::Signature, source, CMsg::Text(10365));
+        if (attempt == moveAttempts) break;
+        if (!WaitWhileRunning(attempt)) return {EngineNotRunning, LeftInPlace};
+    }
+    ++m_failed;
+    return {EngineUnsupported, Failed};
 }
