@@ -1,0 +1,194 @@
+// What the signatures of a PDF say, without judging them.
+
+#include "api/Settings.h"
+#include "api/SignerField.h"
+#include "crypto/CertHandler.h"
+#include "crypto/PKCS7.h"
+#include "der/Asn1.h"
+#include "der/TokHelp.h"
+#include "pdf/PdfDoc.h"
+#include "pdf/PdfHelper.h"
+#include "pdf/PdfInfo.h"
+#include "platform/Files.h"
+#include "platform/Time.h"
+
+#include <algorithm>
+
+#include <strings.h>
+
+using api::textOf;
+using CordelCrypto::CCertHandler;
+using CordelCrypto::CPKCS7;
+using platform::Bytes;
+using platform::ByteView;
+
+namespace {
+
+constexpr int notReadable = -1012;
+constexpr int noTimestamp = -120;
+
+/// In the order of CPdf::SignatureField.
+constexpr std::string_view fieldNames[] = {"REASON",    "LOCATION",  "DATE",       "NAME",    "FILTER",
+                                           "SUBFILTER", "BYTERANGE", "CONTENTS",   "FORMTAG", "CERT",
+                                           "TYPE",      "R",         "CONTACTINFO"};
+
+/// Stores the length, and the bytes when the caller brings the room that his first call asked for.
+int deliver(int result, std::string_view bytes, unsigned char* data, uint64_t* length, int noRoom) {
+    if (result || !length) return result;
+    if (data && bytes.size() > *length) return noRoom;
+    if (data) std::ranges::copy(bytes, data);
+    *length = bytes.size();
+    return 0;
+}
+
+/// The bytes of a signature's /Contents, padding included.
+int readContents(const char* path, int index, Bytes& message) {
+    std::string digits;
+    const int result = CPdfInfo::GetSignatureField(textOf(path), index, CPdf::CONTENTS, digits);
+    const std::string bytes = CPdfHelper::StringToHex(digits);
+    message.assign(bytes.begin(), bytes.end());
+    return result;
+}
+
+/// The message with a signature of a PDF; index -1: the file is the message.
+int readMessage(const char* path, int index, Bytes& message) {
+    if (index >= 0) return readContents(path, index, message);
+    auto file = index == -1 ? platform::readFile(textOf(path)) : std::nullopt;
+    if (!file) return notReadable;
+    message = std::move(*file);
+    return 0;
+}
+
+void copyCertificateField(const std::optional<CordelCrypto::CCertRecord>& certificate, const char* field,
+                          char* text, int* length) {
+    const auto value = certificate ? certificate->GetCertField(textOf(field)) : std::nullopt;
+    if (!value || !text) return;
+    const int count = api::copyText(*value, text, cordelapi_room::certificateField);
+    if (length) *length = count;
+}
+
+/// A time-stamp response is a status and the token; a file may also hold the token alone.
+ByteView findToken(ByteView response) {
+    CASN1::Cursor first(response);
+    if (first.tag() != CASN1::Sequence) return {};
+    const uint8_t* const end = first.end();
+    first.into();
+    if (first.tag() == CASN1::ObjectIdentifier) return response;
+    first.next();
+    return first.before(end) && first.tag() == CASN1::Sequence ? first.element() : ByteView();
+}
+
+}
+
+int GetNumSignature(const char* path) {
+    return CPdfInfo::GetNumSignature(textOf(path));
+}
+API_ALIAS(GetNumSignature);
+
+int GetSignatureField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
+    const auto* name = std::ranges::find(fieldNames, textOf(field));
+    if (name == std::end(fieldNames) || !length) return 0;
+    const auto code = static_cast<CPdf::SignatureField>(name - fieldNames + CPdf::REASON);
+    std::string value;
+    const int result = CPdfInfo::GetSignatureField(textOf(path), signatureIndex, code, value);
+    if (text && *length > 0) api::copyText(value, text, static_cast<size_t>(*length));
+    *length = static_cast<int>(value.size()) + 1;
+    return result;
+}
+API_ALIAS(GetSignatureField);
+
+int GetSignatureBlob(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
+    constexpr int tooLong = -22;
+    std::string bytes;
+    const int result = CPdfDoc::GetSignatureBlob(textOf(path), signatureIndex, bytes);
+    return deliver(result, bytes, data, length, tooLong);
+}
+
+int GetSignaturePKCS7(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
+    constexpr int noMessage = -115;
+    Bytes message;
+    const int result = readContents(path, signatureIndex, message);
+    return deliver(result, platform::textOf(message), data, length, noMessage);
+}
+
+int GetSignaturePKCS1(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
+    constexpr int noValue = -117;
+    std::string value;
+    const int result = CPdfDoc::GetSignPKCS1(textOf(path), signatureIndex, value);
+    return deliver(result, value, data, length, noValue);
+}
+
+int GetSignaturePKCS1CertNum(const char* path, int signatureIndex) {
+    return CPdfDoc::GetSignPKCS1CertNum(textOf(path), signatureIndex);
+}
+
+int GetSignaturePKCS1Cert(const char* path, int signatureIndex, int certIndex, unsigned char* data,
+                          uint64_t* length) {
+    constexpr int noValue = -117;
+    std::string certificate;
+    const int result = CPdfDoc::GetSignPKCS1Cert(textOf(path), signatureIndex, certIndex, certificate);
+    return deliver(result, certificate, data, length, noValue);
+}
+
+int GetSignatureCertField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
+    std::string subFilter;
+    if (signatureIndex >= 0) {
+        CPdfInfo::GetSignatureField(textOf(path), signatureIndex, CPdf::SUBFILTER, subFilter);
+    }
+    if (strcasecmp(subFilter.c_str(), "/adbe.x509.rsa_sha1") == 0) {
+        std::string certificate;
+        CPdfInfo::GetSignatureField(textOf(path), signatureIndex, CPdf::CERT, certificate);
+        copyCertificateField(CCertHandler::GetEntry(CTokHelp::hexToBin(certificate)), field, text, length);
+        return 0;
+    }
+    Bytes message;
+    if (const int result = readMessage(path, signatureIndex, message)) return result;
+    api::copySignerField(message, field, text, length);
+    return 0;
+}
+API_ALIAS(GetSignatureCertField);
+
+int GetSignatureCertChainField(const char* path, int signatureIndex, const char* field, char* text,
+                               int* length, int chainIndex) {
+    Bytes message;
+    if (const int result = readMessage(path, signatureIndex, message)) return result;
+    copyCertificateField(CCertHandler::GetCertFromPKCS7Chain(message, chainIndex), field, text, length);
+    return 0;
+}
+API_ALIAS(GetSignatureCertChainField);
+
+int GetSignatureCertChainSize(const char* path, int signatureIndex) {
+    Bytes message;
+    const int result = readMessage(path, signatureIndex, message);
+    return result ? result : CPKCS7::GetCertChainSize(message);
+}
+API_ALIAS(GetSignatureCertChainSize);
+
+int GetTsrCertField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
+    if (signatureIndex != -1) return GetSignatureCertField(path, signatureIndex, field, text, length);
+    Bytes response;
+    if (const int result = readMessage(path, signatureIndex, response)) return result;
+    const ByteView token = findToken(response);
+    if (token.empty()) return noTimestamp;
+    api::copySignerField(token, field, text, length);
+    return 0;
+}
+
+int IsQualified(const char* path, int signatureIndex) {
+    Bytes message;
+    const int result = readMessage(path, signatureIndex, message);
+    return result ? result : CPKCS7::FindQualifiedSC(message);
+}
+API_ALIAS(IsQualified);
+
+int Is_PDFVerifiable(const char* path) {
+    return path ? CPdfInfo::CheckEncryption(path) : 1;
+}
+
+int convertPDFTime(const char* date, timeb* time) {
+    if (const auto seconds = CPdfHelper::AdobeDateString2Time(textOf(date)); seconds && time) {
+        const auto record = platform::timeRecord(*seconds);
+        *time = {record.time, record.millitm, record.timezone, record.dstflag};
+    }
+    return 0;
+}

@@ -1,0 +1,24 @@
+// Operations on PDF documents beside signing.
+
+#include "api/Settings.h"
+#include "pdf/PdfDss.h"
+
+#include <algorithm>
+#include <exception>
+#include <span>
+
+using api::textOf;
+
+int PDFAppendDSS(const char* inputPath, const char* outputPath, const pdf_dss_struct* entries, int count,
+                 bool overwrite) {
+    constexpr int noEntries = -1402;
+    constexpr int failed = -1405;
+    if (!entries) return noEntries;
+    try {
+        const std::span given(entries, static_cast<size_t>(std::max(count, 0)));
+        return c_pdf_dss::append_dss(textOf(inputPath), textOf(outputPath), given, overwrite);
+    } catch (const std::exception& e) {
+        api::logger.error("PDFAppendDSS: ", e.what());
+        return failed;
+    }
+}

@@ -1,0 +1,30 @@
+#include "api/SignerField.h"
+
+#include "api/Settings.h"
+#include "crypto/CertRecord.h"
+#include "crypto/PKCS7.h"
+#include "der/TokHelp.h"
+
+#include <optional>
+
+#include <strings.h>
+
+using CordelCrypto::CPKCS7;
+
+namespace {
+
+std::optional<std::string> signerField(platform::ByteView signature, const std::string& field) {
+    if (strcasecmp(field.c_str(), "HASHVALUE") == 0) return CTokHelp::binToHex(CPKCS7::GetHash(signature));
+    if (strcasecmp(field.c_str(), "HASHALGO") == 0) return CPKCS7::GetHashAlgo(signature, 0);
+    const auto certificate = CordelCrypto::CCertRecord::of(CPKCS7::GetSignerCertEx(signature, 0));
+    return certificate ? certificate->GetCertField(field) : std::nullopt;
+}
+
+}
+
+void api::copySignerField(platform::ByteView signature, const char* field, char* text, int* length) {
+    const auto value = signerField(signature, textOf(field));
+    if (!value || !text) return;
+    const int count = copyText(*value, text, cordelapi_room::certificateField);
+    if (length) *length = count;
+}
