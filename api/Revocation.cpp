@@ -42,13 +42,11 @@ int CRL_CheckOCSP(const char* url, const unsigned char* der, uint32_t length, co
                   uint32_t issuerLength, unsigned char** response, uint32_t* responseLength,
                   int64_t* revocationTime, const char* proxy, unsigned char** responderCertificate,
                   uint32_t* responderCertificateLength) {
-    constexpr auto noResponder = static_cast<int>(0x80080000);
-    if (textOf(url).empty()) return noResponder;
-    CordelCrypto::COCSPClient client(url, std::chrono::milliseconds(api::settings().ocspTimeout),
+    CordelCrypto::COCSPClient client(textOf(url), std::chrono::milliseconds(api::settings().ocspTimeout),
                                      textOf(proxy));
     const int result = client.Check(view(der, length), view(issuer, issuerLength));
     if (revocationTime && client.getRevocationTime()) *revocationTime = client.getRevocationTime();
-    if (response)
+    if (response && !client.getResponse().empty())
         api::copyBytes(client.getResponse(), *response, responseLength, cordelapi_room::ocspResponse);
     if (responderCertificate && !client.getResponderCertificate().empty())
         api::copyBytes(client.getResponderCertificate(), *responderCertificate, responderCertificateLength,

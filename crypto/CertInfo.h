@@ -2,8 +2,10 @@
 
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/Bytes.h"
 #include "platform/Certificates.h"
@@ -64,17 +66,25 @@ public:
     static int GetNumCerts();
     static std::optional<platform::Bytes> GetCertRaw(int position);
 
-    // --- CertInfoChain.cpp: issuers in the stores "ROOT" and "CA".
+    // --- CertInfoChain.cpp: issuers in the stores.
 
-    // None for a self-signed certificate, and self-signed ones come from "ROOT" only: they end a trusted
-    // chain.
-    static std::optional<platform::Bytes> GetNextChainCert(platform::ByteView certificate);
+    // From the first of these stores that has one whose key identifier fits. Certificates in `except` don't
+    // count, so that a walk through cross-certified authorities ends. None for a self-signed certificate.
+    static std::optional<platform::Bytes> GetIssuerCertificate(
+        platform::ByteView certificate, std::initializer_list<const char*> stores,
+        const std::vector<platform::Bytes>& except = {});
+    static std::optional<platform::Bytes> GetNextChainCert(platform::ByteView certificate);  // ROOT, CA
     static int GetChainSize(platform::ByteView certificate);  // issuers above it
     static bool CheckCertSignature(platform::ByteView certificate, platform::ByteView issuer);
+    static bool isSelfsigned(platform::ByteView certificate);
+    static bool isTimeNested(platform::ByteView certificate, platform::FileTime time);  // within its validity
 
     // Hands over all certificates of both stores and counts those that were taken.
     static int AddCertStoreCertsToSSLStore(platform::CertStore::Place place,
                                            const std::function<bool(platform::ByteView)>& receiver);
+
+    // Opens the certificate with the desktop's program for it; false if that fails.
+    static bool DisplayCert(platform::ByteView certificate);
 };
 
 }

@@ -1,6 +1,9 @@
 #include <algorithm>
 
 #include "crypto/CertInfo.h"
+#include "der/Asn1.h"
+#include "der/MessageDigest.h"
+#include "platform/Files.h"
 
 namespace CordelCrypto {
 
@@ -14,44 +17,51 @@ using platform::Issuer;
 // Cross-certified authorities can form circles.
 constexpr int maxChain = 32;
 
-bool isSelfSigned(ByteView certificate) {
-    auto facts = platform::certFacts(certificate);
-    return facts && facts->selfSigned;
 }
 
-}
-
-std::optional<Bytes> CCertInfo::GetNextChainCert(ByteView certificate) {
+std::optional<Bytes> CCertInfo::GetIssuerCertificate(ByteView certificate,
+                                                     std::initializer_list<const char*> stores,
+                                                     const std::vector<Bytes>& except) {
     const auto wantedKey = GetCertAuthorityKeyIndentifier(certificate);
-    for (const char* name : {"ROOT", "CA"}) {
+    for (const char* name : stores) {
         auto store = CertStore::open(name);
-        if (!store) continue;
-        for (size_t from = 0;;) {
+        for (size_t from = 0; store;) {
             auto issuer = store->issuerOf(certificate, from);
             if (issuer.how == Issuer::selfSigned) return {};
             if (issuer.how == Issuer::none) break;
             from = issuer.position + 1;
             auto candidate = store->cert(issuer.position);
-            if (!candidate) continue;
+            if (!candidate || std::ranges::find(except, *candidate) != except.end()) continue;
             // Certificates without key identifiers match by their names alone.
             auto key = GetCertSubjectKeyIndentifier(*candidate);
-            if (!key.empty() && !wantedKey.empty() && key != wantedKey) continue;
-            if (std::string_view(name) == "CA" && isSelfSigned(*candidate)) continue;
-            return candidate;
+            if (key.empty() || wantedKey.empty() || key == wantedKey) return candidate;
         }
     }
     return {};
 }
 
+std::optional<Bytes> CCertInfo::GetNextChainCert(ByteView certificate) {
+    return GetIssuerCertificate(certificate, {"ROOT", "CA"});
+}
+
 int CCertInfo::GetChainSize(ByteView certificate) {
-    std::vector<Bytes> chain;
-    auto issuer = GetNextChainCert(certificate);
-    while (issuer && std::ssize(chain) < maxChain &&
-           std::find(chain.begin(), chain.end(), *issuer) == chain.end()) {
+    std::vector<Bytes> chain = {{certificate.begin(), certificate.end()}};
+    while (std::ssize(chain) <= maxChain) {
+        auto issuer = GetIssuerCertificate(chain.back(), {"ROOT", "CA"}, chain);
+        if (!issuer) break;
         chain.push_back(std::move(*issuer));
-        issuer = GetNextChainCert(chain.back());
     }
-    return static_cast<int>(chain.size());
+    return static_cast<int>(chain.size()) - 1;
+}
+
+bool CCertInfo::isSelfsigned(ByteView certificate) {
+    const auto facts = platform::certFacts(certificate);
+    return facts && facts->selfSigned;
+}
+
+bool CCertInfo::isTimeNested(ByteView certificate, platform::FileTime time) {
+    const auto facts = platform::certFacts(certificate);
+    return facts && facts->notBefore <= time && time <= facts->notAfter;
 }
 
 bool CCertInfo::CheckCertSignature(ByteView certificate, ByteView issuer) {
@@ -67,6 +77,14 @@ int CCertInfo::AddCertStoreCertsToSSLStore(CertStore::Place place,
             if (auto certificate = store->cert(i); certificate && receiver(*certificate)) ++taken;
     }
     return taken;
+}
+
+bool CCertInfo::DisplayCert(ByteView certificate) {
+    const platform::Path folder = platform::privateTempFolder();
+    if (certificate.empty() || folder.empty()) return false;
+    // It stays there: the viewer may read it long after it was started.
+    const platform::Path file = folder / (CASN1::toHex(digest(1, certificate)) + ".cer");
+    return platform::writeFile(file, certificate) && platform::openWithViewer(file);
 }
 
 }

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstdlib>
 
+#include "crypto/CertInfo.h"
 #include "crypto/DecoderText.h"
-#include "crypto/LdapClient.h"
+#include "crypto/LDAPClient.h"
+#include "crypto/Smb.h"
 #include "crypto/TimeConvert.h"
 #include "platform/Certificates.h"
 #include "platform/Files.h"
@@ -17,12 +20,9 @@ namespace {
 
 using platform::Bytes;
 using platform::ByteView;
+using platform::textOf;
 
 const platform::Logger logger("CordelCrypto.CCrl");
-
-std::string_view textOf(ByteView bytes) {
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
 
 // What the addresses of directories have escaped in practice.
 std::string unescaped(std::string_view text) {
@@ -86,22 +86,64 @@ int loadHttp(const std::string& url, const std::string& proxy, Bytes& crl) {
     }
 }
 
+// The directory of a domain lies on its controller, which often has the domain's own name too.
+std::string controllerOf(const std::string& domain) {
+    CSmb smb;
+    smb.setDomain(domain);
+    smb.ReadDC();
+    return smb.getDC().empty() ? domain : smb.getDC();
+}
+
 int loadLdap(std::string_view address, const CCrl::Access& access, Bytes& crl) {
     auto slash = address.find('/');
     if (slash == address.npos) return CCrl::notLoaded;
     std::string host(address.substr(0, slash));
+    if (host.empty()) host = controllerOf(access.domain);
+    const auto colon = host.find(':');
+    const int port = colon == host.npos ? 0 : std::atoi(host.c_str() + colon + 1);
     // Attribute, scope and filter of the address are fixed anyway.
     auto entry = address.substr(slash + 1);
     entry = entry.substr(0, entry.find('?'));
-    std::string error;
-    crl = readLdap({.host = host.empty() ? access.domain : host,
-                    .user = access.user,
-                    .password = access.password,
-                    .entry = unescaped(entry),
-                    .attribute = "certificateRevocationList"},
-                   error);
-    if (!error.empty()) logger.debug("LDAP: ", error);
+    try {
+        LDAPClient client(host.substr(0, colon), port);
+        if (!access.user.empty()) client.Login(access.user, access.password);
+        for (const auto& found : client.Search(unescaped(entry), LDAP_SCOPE_BASE, {},
+                                               {"certificateRevocationList"}, false, std::chrono::seconds(5)))
+            for (const auto& attribute : found.attributes)
+                if (!attribute.values.empty()) crl = attribute.values.back();
+    } catch (const LDAPException& e) {
+        logger.debug("LDAPException : ", e.what());
+    }
     return crl.empty() ? CCrl::notLoaded : 0;
+}
+
+// The fields of a list from its signature algorithm on; none for anything else.
+CASN1::Cursor fields(ByteView crl) {
+    auto c = child(child(CASN1::Cursor(crl), CASN1::Sequence), CASN1::Sequence);
+    if (c.tag() == CASN1::Integer) c.next();
+    return c;
+}
+
+int64_t takeTime(CASN1::Cursor& c) {
+    if (c.tag() != CASN1::UtcTime && c.tag() != CASN1::GeneralizedTime) return 0;
+    const int64_t time = CTimeConvert(CASN1::getDateTimeText(c)).getTime();
+    c.next();
+    return time;
+}
+
+// The addresses in an extension as its text shows them: "URI={…}, URI={…}".
+std::vector<std::string> addresses(ByteView certificate, std::string_view extension) {
+    constexpr std::string_view start = "URI={";
+    std::vector<std::string> found;
+    for (int i = 0; i < CCertInfo::getExtensionNum(certificate); ++i) {
+        if (CCertInfo::getExtensionOID(certificate, i) != extension) continue;
+        const std::string text = CCertInfo::getExtensionValue(certificate, i);
+        for (size_t at = 0; (at = text.find(start, at)) != text.npos;) {
+            at += start.size();
+            found.push_back(text.substr(at, text.find('}', at) - at));
+        }
+    }
+    return found;
 }
 
 }
@@ -140,25 +182,62 @@ int CCrl::GetCrl(ByteView authority, Bytes& crl) {
     return notLoaded;
 }
 
-int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationTime) {
-    auto facts = platform::certFacts(certificate);
-    auto c = child(child(CASN1::Cursor(crl), CASN1::Sequence), CASN1::Sequence);
-    if (!facts || !c) return -1;
-    if (c.tag() == CASN1::Integer) c.next();
-    c.next();  // signature algorithm
-    if (!std::ranges::equal(c.element(), facts->issuer)) return 0;
+bool CCrl::IsFor(ByteView certificate, ByteView crl) {
+    const auto facts = platform::certFacts(certificate);
+    auto c = fields(crl);
+    return facts && c && c.next() && std::ranges::equal(c.element(), facts->issuer);
+}
+
+bool CCrl::CheckCrlTime(ByteView crl) {
+    auto c = fields(crl);
     c.next();
-    c.next();  // thisUpdate
-    if (c.tag() == CASN1::UtcTime || c.tag() == CASN1::GeneralizedTime) c.next();
+    c.next();  // issuer
+    const int64_t now = platform::toSeconds(platform::fileTimeNow());
+    const int64_t thisUpdate = takeTime(c), nextUpdate = takeTime(c);
+    return thisUpdate && thisUpdate <= now && (!nextUpdate || now <= nextUpdate);
+}
+
+int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationTime) {
+    const auto facts = platform::certFacts(certificate);
+    auto c = fields(crl);
+    if (!facts || !c) return -1;
+    if (!IsFor(certificate, crl)) return 0;
+    c.next();
+    c.next();  // issuer
+    takeTime(c);
+    takeTime(c);
     for (auto entry = child(c, CASN1::Sequence); entry.tag() == CASN1::Sequence; entry.next()) {
         auto field = entry;
         field.into();
         if (!std::ranges::equal(field.content(), facts->serial)) continue;
         field.next();
-        revocationTime = CTimeConvert(CASN1::getDateTimeText(field)).getTime();
+        revocationTime = takeTime(field);
         return 1;
     }
     return 0;
+}
+
+int CCrl::GetCrlIdpNum(ByteView crl) {
+    auto c = fields(crl);
+    while (c && c.tag() != 0xA0 && c.next()) {
+    }
+    int count = 0;
+    for (auto extension = child(child(c, 0xA0), CASN1::Sequence); extension; extension.next())
+        count += CASN1::oidToText(child(extension, CASN1::Sequence)) == "2.5.29.28";
+    return count;
+}
+
+std::vector<std::string> CCrl::GetCrlPoints(ByteView certificate) {
+    return addresses(certificate, "2.5.29.31");
+}
+
+std::vector<std::string> CCrl::GetOcspPoints(ByteView certificate) {
+    constexpr std::string_view method = "1.3.6.1.5.5.7.48.1=";
+    std::vector<std::string> responders;
+    for (const auto& address : addresses(certificate, "1.3.6.1.5.5.7.1.1"))
+        if (address.starts_with(method) && address.compare(method.size(), 4, "http") == 0)
+            responders.push_back(address.substr(method.size()));
+    return responders;
 }
 
 }

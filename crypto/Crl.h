@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "platform/Bytes.h"
 
@@ -15,7 +16,7 @@ public:
 
     struct Access {
         std::string user, password;  // for LDAP; empty: anonymous
-        std::string domain;          // answers for LDAP addresses without a host
+        std::string domain;          // its controller answers for LDAP addresses without a host
         std::string proxy;           // for HTTP; empty: the one of the process
     };
     /// From a file://, http:// or ldap:// address; also PEM lists, which come out as DER.
@@ -24,8 +25,21 @@ public:
     /// The list in the stores "CA" and "ROOT" that this authority has issued.
     static int GetCrl(platform::ByteView authority, platform::Bytes& crl);
 
+    /// Whether the list is of the authority that issued this certificate.
+    static bool IsFor(platform::ByteView certificate, platform::ByteView crl);
+
+    /// Whether this is a list that is valid now.
+    static bool CheckCrlTime(platform::ByteView crl);
+
     /// 1 and the time (seconds since 1970) for a listed certificate, 0 for another, -1 when unreadable.
     static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl, int64_t& revocationTime);
+
+    /// How many extensions of the list restrict it to some distribution points.
+    static int GetCrlIdpNum(platform::ByteView crl);
+
+    /// Where a certificate says its lists are, and who answers for it by OCSP over HTTP.
+    static std::vector<std::string> GetCrlPoints(platform::ByteView certificate);
+    static std::vector<std::string> GetOcspPoints(platform::ByteView certificate);
 };
 
 }

@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "crypto/CertInfo.h"
+#include "platform/Chain.h"
 #include "platform/Http.h"
 #include "platform/Log.h"
 
@@ -73,16 +74,8 @@ bool mayAnswer(X509* signer, ByteView issuer) {
         X509_cmp_current_time(X509_get0_notAfter(signer)) < 0)
         return false;
     if (CCertInfo::CheckCertSignature(der, issuer)) return true;
-
-    constexpr int maxChain = 32;
-    Bytes current = der;
-    for (int i = 0; i < maxChain; ++i) {
-        auto next = CCertInfo::GetNextChainCert(current);
-        if (!next || !CCertInfo::CheckCertSignature(current, *next)) return false;
-        current = std::move(*next);
-        if (auto facts = platform::certFacts(current); facts && facts->selfSigned) return true;
-    }
-    return false;
+    const auto status = platform::chainStatus(der, platform::fileTimeNow());
+    return status && !(*status & ~unsigned{platform::chainRevocationUnknown});
 }
 
 int64_t toSeconds(const ASN1_GENERALIZEDTIME* time) {
@@ -92,11 +85,12 @@ int64_t toSeconds(const ASN1_GENERALIZEDTIME* time) {
 
 }
 
-int COCSPClient::Check(ByteView certificate, ByteView issuer) {
+int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<platform::FileTime> signingTime) {
     platform::LogScope scope(logger, "COCSPClient::Check");
     m_response.clear();
     m_responder.clear();
     m_revocationTime = 0;
+    if (m_url.empty()) return scope.result(noResponder);
 
     const Certificate subject = decode(certificate), authority = decode(issuer);
     const Request request(OCSP_REQUEST_new());
@@ -122,7 +116,8 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer) {
     if (!answer || OCSP_response_status(answer.get()) != OCSP_RESPONSE_STATUS_SUCCESSFUL)
         return scope.result(wrongAnswer);
     const BasicResponse basic(OCSP_response_get1_basic(answer.get()));
-    if (!basic || OCSP_check_nonce(request.get(), basic.get()) == 0) return scope.result(wrongAnswer);
+    const int nonce = basic ? OCSP_check_nonce(request.get(), basic.get()) : 0;  // -1: not in the answer
+    if (nonce == 0 || (signingTime && nonce < 0)) return scope.result(wrongAnswer);
 
     // The issuer's certificate need not be in the answer.
     const Owned<STACK_OF(X509), [](STACK_OF(X509) * stack) { sk_X509_free(stack); }> known(
@@ -144,7 +139,8 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer) {
     if (status == V_OCSP_CERTSTATUS_GOOD) return scope.result(0);
     if (status != V_OCSP_CERTSTATUS_REVOKED) return scope.result(unknown);
     m_revocationTime = toSeconds(revokedAt);
-    return scope.result(revoked);
+    const bool later = signingTime && platform::toFileTime(m_revocationTime) >= *signingTime;
+    return scope.result(later ? revokedLater : revoked);
 }
 
 }

@@ -2,9 +2,11 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "platform/Bytes.h"
+#include "platform/Time.h"
 
 namespace CordelCrypto {
 
@@ -13,14 +15,19 @@ class COCSPClient {
 public:
     // Parts of the result of a check: compare them as uint32_t. 0 is a good certificate.
     static constexpr int revoked = static_cast<int>(0x80000004);
+    static constexpr int revokedLater = static_cast<int>(0x80040000);  // than the signature was made
     static constexpr int noAnswer = static_cast<int>(0x80000200);
     static constexpr int wrongAnswer = static_cast<int>(0x80000400);
     static constexpr int unknown = static_cast<int>(0x80000800);
+    static constexpr int noResponder = static_cast<int>(0x80080000);  // the address is empty
 
     COCSPClient(std::string url, std::chrono::milliseconds timeout, std::string proxy = {})
         : m_url(std::move(url)), m_timeout(timeout), m_proxy(std::move(proxy)) {}
 
-    int Check(platform::ByteView certificate, platform::ByteView issuer);
+    /// With a signing time the answer must repeat the request's nonce, so that nobody can play an old one
+    /// again; without, responders that keep ready-made answers will do as well.
+    int Check(platform::ByteView certificate, platform::ByteView issuer,
+              std::optional<platform::FileTime> signingTime = {});
 
     const platform::Bytes& getResponse() const { return m_response; }  // whatever the result
     const platform::Bytes& getResponderCertificate() const { return m_responder; }

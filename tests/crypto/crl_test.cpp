@@ -1,14 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <netinet/in.h>
-#include <signal.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
-#include <fstream>
-
 #include "crypto/Crl.h"
+#include "crypto/LDAPClient.h"
+#include "tests/crypto/Directory.h"
 #include "tests/lab/Lab.h"
+
+#include <algorithm>
 
 using namespace CordelCrypto;
 
@@ -50,48 +47,6 @@ TEST(Crl, FindsTheRevokedCertificate) {
     EXPECT_EQ(CCrl::FindCertInCrl(lab.der("rsa"), {}, revoked), -1);
 }
 
-int freePort() {
-    int s = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    bind(s, reinterpret_cast<sockaddr*>(&address), size);
-    getsockname(s, reinterpret_cast<sockaddr*>(&address), &size);
-    close(s);
-    return ntohs(address.sin_port);
-}
-
-// A directory with the authority's list in it.
-class Directory {
-public:
-    Directory() {
-        auto& lab = lab::get();
-        std::filesystem::create_directories(lab.file("ldap"));
-        auto config = lab.file("slapd.conf").string();
-        std::ofstream(config) << "include /etc/ldap/schema/core.schema\npidfile " << pidFile().string()
-                              << "\ndatabase ldif\nsuffix \"dc=test\"\nrootdn \"cn=admin,dc=test\"\n"
-                                 "rootpw secret\ndirectory "
-                              << lab.file("ldap").string() << "\n";
-        std::ofstream(lab.file("entries.ldif"))
-            << "dn: dc=test\nobjectClass: dcObject\nobjectClass: organization\no: test\ndc: test\n\n"
-               "dn: cn=Test CA,dc=test\nobjectClass: cRLDistributionPoint\ncn: Test CA\n"
-               "certificateRevocationList;binary:< file://"
-            << lab.file("ca.crl").string() << "\n";
-        auto added = lab::run({"/usr/sbin/slapadd", "-f", config, "-l", lab.file("entries.ldif")});
-        EXPECT_EQ(added.code, 0) << added.text;
-        auto started = lab::run({"/usr/sbin/slapd", "-f", config, "-h", "ldap://" + host});
-        EXPECT_EQ(started.code, 0) << started.text;
-    }
-    ~Directory() {
-        pid_t pid = 0;
-        if (std::ifstream(pidFile()) >> pid && pid > 0) kill(pid, SIGTERM);
-    }
-    static std::filesystem::path pidFile() { return lab::get().file("slapd.pid"); }
-
-    const std::string host = "127.0.0.1:" + std::to_string(freePort());
-};
-
 TEST(Crl, LoadedFromADirectory) {
     const Directory directory;
     const auto expected = lab::readFile(lab::get().file("ca.crl"));
@@ -110,6 +65,73 @@ TEST(Crl, LoadedFromADirectory) {
     EXPECT_EQ(CCrl::LoadCrl("ldap:///cn=Test%20CA,dc=test",
                             {.user = {}, .password = {}, .domain = directory.host, .proxy = {}}, crl),
               0);
+}
+
+TEST(Ldap, EntriesWithTheirAttributes) {
+    const Directory directory;
+    LDAPClient client("127.0.0.1", directory.port);
+    const auto entries = client.Search("dc=test", LDAP_SCOPE_SUBTREE, "(cn=*)", {}, false, {});
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].GetExplodedDN(true), (std::vector<std::string>{"Test CA", "test"}));
+    EXPECT_EQ(entries[0].GetUFN(), "Test CA, test");
+    const auto& attributes = entries[0].attributes;
+    const auto cn = std::ranges::find(attributes, "cn", &LDAPAttribute::name);
+    ASSERT_NE(cn, attributes.end());
+    EXPECT_EQ(platform::textOf(cn->values.at(0)), "Test CA");
+
+    EXPECT_THROW(client.Search("dc=nowhere", LDAP_SCOPE_BASE, {}, {}, false, {}), LDAPException);
+    EXPECT_THROW(client.Login("cn=admin,dc=test", "wrong"), LDAPException);
+}
+
+TEST(Crl, AddressesInACertificate) {
+    auto& lab = lab::get();
+    EXPECT_EQ(CCrl::GetCrlPoints(lab.der("rsa")), std::vector{lab.crlUrl()});
+    EXPECT_EQ(CCrl::GetOcspPoints(lab.der("rsa")), std::vector{lab.ocspUrl()});
+    EXPECT_TRUE(CCrl::GetOcspPoints(lab.der("ca")).empty());
+
+    std::ofstream(lab.file("points.cnf")) << R"([req]
+distinguished_name = name
+[name]
+[points]
+authorityInfoAccess = caIssuers;URI:http://ca/ca.crt, OCSP;URI:ldap://ocsp, OCSP;URI:http://ocsp/
+crlDistributionPoints = first, second
+[first]
+fullname = URI:http://one/a.crl, URI:ldap://two/cn=a
+reasons = keyCompromise
+[second]
+fullname = URI:http://three/a.crl
+CRLissuer = dirName:issuer
+[issuer]
+CN = somebody
+)";
+    const auto made = lab::run({"openssl", "req", "-config", lab.file("points.cnf"), "-x509", "-nodes",
+                                "-subj", "/CN=points", "-newkey", "rsa:2048", "-extensions", "points",
+                                "-keyout", lab.file("points.key"), "-out", lab.file("points.pem")});
+    ASSERT_EQ(made.code, 0) << made.text;
+    EXPECT_EQ(CCrl::GetCrlPoints(lab.der("points")),
+              (std::vector<std::string>{"http://one/a.crl", "ldap://two/cn=a", "http://three/a.crl"}));
+    EXPECT_EQ(CCrl::GetOcspPoints(lab.der("points")), std::vector<std::string>{"http://ocsp/"});
+}
+
+TEST(Crl, WhatTheListSays) {
+    auto& lab = lab::get();
+    const auto crl = lab::readFile(lab.file("ca.crl"));
+    EXPECT_TRUE(CCrl::CheckCrlTime(crl));
+    EXPECT_FALSE(CCrl::CheckCrlTime({}));
+    EXPECT_EQ(CCrl::GetCrlIdpNum(crl), 0);
+    EXPECT_TRUE(CCrl::IsFor(lab.der("rsa"), crl));
+    EXPECT_FALSE(CCrl::IsFor(lab.der("ca"), crl));
+
+    std::ofstream(lab.file("idp.cnf")) << std::ifstream(lab.file("openssl.cnf")).rdbuf()
+                                       << "[idp]\nissuingDistributionPoint = critical,onlyuser:TRUE\n";
+    const auto made =
+        lab::run({"bash", "-c",
+                  "cd " + lab.file("").string() +
+                      "; openssl ca -config idp.cnf -name ca -gencrl -crlexts idp -crl_nextupdate "
+                      "20200101000000Z | openssl crl -outform DER -out idp.crl"});
+    const auto old = lab::readFile(lab.file("idp.crl"));
+    EXPECT_EQ(CCrl::GetCrlIdpNum(old), 1) << made.text;
+    EXPECT_FALSE(CCrl::CheckCrlTime(old));
 }
 
 }

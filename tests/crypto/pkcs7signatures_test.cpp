@@ -1,36 +1,17 @@
 #include <gtest/gtest.h>
 
+#include "crypto/CertInfo.h"
 #include "crypto/CertStore.h"
 #include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
-#include "tests/lab/Lab.h"
+#include "tests/crypto/OpensslSigner.h"
+
+#include <algorithm>
+#include <ctime>
 
 using namespace CordelCrypto;
 
 namespace {
-
-platform::Bytes text(const std::string& s) {
-    return {s.begin(), s.end()};
-}
-
-// Signed by openssl with a key of the lab.
-platform::Bytes sign(const std::string& signer, const std::vector<std::string>& more = {}) {
-    auto& lab = lab::get();
-    auto content = lab.file("content.txt"), message = lab.file("message.p7s");
-    lab::writeFile(content, text("some text"));
-    std::vector<std::string> command = {"openssl",  "cms",
-                                        "-sign",    "-binary",
-                                        "-md",      "sha256",
-                                        "-signer",  lab.file(signer + ".pem"),
-                                        "-inkey",   lab.file(signer + ".key"),
-                                        "-in",      content,
-                                        "-outform", "DER",
-                                        "-out",     message};
-    command.insert(command.end(), more.begin(), more.end());
-    auto made = lab::run(command);
-    EXPECT_EQ(made.code, 0) << made.text;
-    return lab::readFile(message);
-}
 
 TEST(Pkcs7Signatures, OfAllKindsVerify) {
     const std::vector<std::string> pss = {"-keyopt", "rsa_padding_mode:pss", "-keyopt",
@@ -70,6 +51,82 @@ TEST(Pkcs7Signatures, DigestFromTheBareSignature) {
     }
     EXPECT_FALSE(CPKCS7::GetHashFromPKCS1Signature(lab::readFile(value), lab.der("p256")));
     EXPECT_FALSE(CPKCS7::GetHashFromPKCS1Signature(platform::Bytes(256, 7), lab.der("rsa")));
+}
+
+// An RSA signature over this block, in a message without signed attributes.
+// (Decrypting is the same operation, and openssl takes any block for it.)
+platform::Bytes withBlock(const std::string& signer, const platform::Bytes& block) {
+    auto& lab = lab::get();
+    auto message = sign(signer, {"-noattr"});
+    const auto in = lab.file("block"), out = lab.file("block.sig");
+    lab::writeFile(in, block);
+    const auto made = lab::run({"openssl", "pkeyutl", "-decrypt", "-inkey", lab.file(signer + ".key"), "-in",
+                                in, "-out", out, "-pkeyopt", "rsa_padding_mode:none"});
+    EXPECT_EQ(made.code, 0) << made.text;
+    const auto value = lab::readFile(out);
+    std::copy(value.begin(), value.end(), message.end() - std::ssize(value));
+    return message;
+}
+
+// Blocks that show nothing but the digest could be forged for keys with a small exponent.
+TEST(Pkcs7Signatures, DigestFromOtherBlocks) {
+    auto& lab = lab::get();
+    lab::run({"openssl", "req", "-config", "/dev/null", "-x509", "-nodes", "-subj", "/CN=small", "-newkey",
+              "rsa:2048", "-pkeyopt", "rsa_keygen_pubexp:3", "-keyout", lab.file("small.key"), "-out",
+              lab.file("small.pem")});
+    const auto digest = CHash::calculateHashBin(text("some text"), 4);
+    platform::Bytes type2(256, 0x55), iso(256, 0x55);
+    type2[0] = 0, type2[1] = 2;
+    std::copy(digest.begin(), digest.end(), type2.end() - 32);
+    iso[0] = 0x6A, iso[255] = 0xBC;
+    std::copy(digest.begin(), digest.end(), iso.end() - 33);
+    for (const auto& block : {type2, iso}) {
+        EXPECT_EQ(CPKCS7::GetHashFromSignature(withBlock("rsa", block), 0), digest);
+        EXPECT_TRUE(CPKCS7::GetHashFromSignature(withBlock("small", block), 0).empty());
+    }
+    EXPECT_EQ(CPKCS7::GetHashFromSignature(sign("small", {"-noattr"}), 0), digest);
+}
+
+TEST(Pkcs7Readers, PartsOfAMessage) {
+    auto& lab = lab::get();
+    const auto two = sign("rsa", {"-nodetach", "-certfile", lab.file("ca.pem"), "-signer",
+                                  lab.file("p256.pem"), "-inkey", lab.file("p256.key")});
+    EXPECT_TRUE(CPKCS7::CheckStruct(two));
+    EXPECT_EQ(CPKCS7::Verify(two), 0);
+    EXPECT_EQ(CPKCS7::GetNum(two, CPKCS7::Signer), 2);
+    EXPECT_EQ(CPKCS7::GetNum(two, CPKCS7::Certificate), 3);
+    EXPECT_EQ(CPKCS7::GetNum(two, CPKCS7::Crl), 0);
+    EXPECT_EQ(CPKCS7::GetItem(two, CPKCS7::Certificate, 3), std::nullopt);
+    EXPECT_EQ(CPKCS7::GetData(two), text("some text"));
+    EXPECT_TRUE(CPKCS7::isEnveloped(two));
+    EXPECT_EQ(CPKCS7::GetHashAlgo(two, 1), "2.16.840.1.101.3.4.2.1");
+    EXPECT_NEAR(static_cast<double>(CPKCS7::GetSigningTime(two)), static_cast<double>(time(nullptr)), 60);
+
+    for (int i = 0; i < 2; ++i) {
+        const auto certificate = CPKCS7::GetSignerCertEx(two, i);
+        const auto entry = CPKCS7::GetItem(two, CPKCS7::Signer, i);
+        ASSERT_TRUE(entry);
+        EXPECT_EQ(CCertInfo::S_getSerial(*entry), CCertInfo::getSerialNum(certificate));
+        EXPECT_EQ(CCertInfo::S_getIssuerName(*entry), CCertInfo::getIssuer(certificate));
+        const auto size = static_cast<size_t>(CPKCS7::GetSignerRSAKeySize(two, i));
+        EXPECT_EQ(CPKCS7::GetSignatureBlob(two, i, false)->size(), size);
+        EXPECT_EQ(size, certificate == lab.der("rsa") ? 256u : 64u);
+    }
+    EXPECT_EQ(CPKCS7::GetSignatureBlob(two, 2, true), std::nullopt);
+    EXPECT_EQ(CPKCS7::GetCertChainSize(two), 2);
+    EXPECT_FALSE(CPKCS7::FindQualifiedSC(two));
+
+    const auto detached = sign("rsa", {"-nocerts", "-noattr"});
+    EXPECT_FALSE(CPKCS7::isEnveloped(detached));
+    EXPECT_EQ(CPKCS7::GetData(detached), platform::Bytes());
+    EXPECT_EQ(CPKCS7::GetSigningTime(detached), 0);
+    EXPECT_TRUE(CPKCS7::GetSignerCertEx(detached, 0).empty());
+    EXPECT_EQ(CPKCS7::GetSignerRSAKeySize(detached, 0), -1);
+    EXPECT_EQ(CPKCS7::GetCertChainSize(detached), 2);
+
+    EXPECT_EQ(CPKCS7::GetNum(text("no message"), CPKCS7::Signer), -1);
+    EXPECT_EQ(CPKCS7::GetVersion(text("no message")), -1);
+    EXPECT_FALSE(CPKCS7::CheckStruct({}));
 }
 
 TEST(CertStoreMessages, OpensslIsUnderstoodBothWays) {

@@ -1,0 +1,145 @@
+#include "crypto/VerifyMsg.h"
+
+#include <algorithm>
+
+#include "crypto/CertInfo.h"
+#include "crypto/Hash.h"
+#include "crypto/PKCS7.h"
+#include "der/TstInfo.h"
+#include "platform/Certificates.h"
+#include "platform/Cms.h"
+#include "platform/Log.h"
+
+namespace CordelCrypto {
+
+namespace {
+
+using platform::Bytes;
+using platform::ByteView;
+using platform::FileTime;
+
+const platform::Logger logger("CordelCrypto.CVerifyMsg");
+
+constexpr size_t maxChain = 32;
+
+int resultOf(uint32_t findings) {
+    return static_cast<int>(findings ? 0x80000000 | findings : 0);
+}
+
+std::optional<FileTime> timeOf(int64_t seconds) {
+    return seconds ? std::optional(platform::toFileTime(seconds)) : std::nullopt;
+}
+
+// Adds the issuers of the signer to the chain, from one to the next up to a self-signed one. They come from
+// the stores only, so somebody who signs with a certificate of his own making has none.
+uint32_t followIssuers(std::vector<Bytes>& chain, std::optional<FileTime> when, bool chainModel) {
+    uint32_t found = 0;
+    do {
+        const Bytes& subject = chain.back();
+        auto issuer = chain.size() == 1
+                          ? CCertInfo::GetIssuerCertificate(subject, {"CA", "ROOT"})
+                          : CCertInfo::GetIssuerCertificate(subject, {"CA", "ROOT", "MY"}, chain);
+        if (!issuer || chain.size() == maxChain) return found | CVerifyMsg::issuerMissing;
+        if (when) {
+            const auto facts = platform::certFacts(subject);
+            const FileTime needed = chainModel && facts ? facts->notBefore : *when;
+            if (!CCertInfo::isTimeNested(*issuer, needed)) found |= CVerifyMsg::issuerNotValid;
+        }
+        if (!CCertInfo::CheckCertSignature(subject, *issuer)) found |= CVerifyMsg::badCertificateSignature;
+        chain.push_back(std::move(*issuer));
+    } while (!CCertInfo::isSelfsigned(chain.back()));
+    return found;
+}
+
+}
+
+int CVerifyMsg::Judge(bool fits, ByteView signer, std::optional<FileTime> when, const Options& options) {
+    if (!fits || (signer.empty() && options.checks != integrity))
+        return resultOf(options.checks & integrity ? badSignature : Finding());
+    if (options.checks == integrity) return 0;
+
+    std::vector<Bytes> certificates = {{signer.begin(), signer.end()}};
+    uint32_t found = followIssuers(certificates, when, options.chainModel);
+    if (when && !CCertInfo::isTimeNested(signer, *when)) found |= signerNotValid;
+
+    uint32_t reported = 0;
+    if (options.checks & validity) reported |= signerNotValid;
+    if (options.checks & chain) reported |= issuerMissing | badCertificateSignature;
+    if (options.checks & chain && options.checks & validity) reported |= issuerNotValid;
+    if (options.checks & revocation) {
+        found |= CheckRevocation(certificates, when.value_or(platform::fileTimeNow()), options);
+        reported |= revoked | revokedLater | undetermined | issuerNotValid | noResponder | noOcspAnswer |
+                    badOcspAnswer | unknownToOcsp;
+    }
+    return resultOf(found & reported);
+}
+
+int CVerifyMsg::CheckSign(ByteView message, std::optional<ByteView> content, const Options& options) {
+    const platform::LogScope scope(logger, "CVerifyMsg::CheckSign");
+    const auto read = platform::readCms(message);
+    if (!read || CPKCS7::Verify(*read) != 0) return unreadable;
+    if (!content) content = read->content;
+    const bool fits = content && CPKCS7::FitsContent(*read, *content);
+
+    auto when = options.signingTime;
+    if (!when) when = timeOf(CPKCS7::GetSigningTime(message));
+    return Judge(fits, platform::signerCertificate(*read, 0), when.value_or(platform::fileTimeNow()),
+                 options);
+}
+
+int CVerifyMsg::CheckSignPKCS1Detached(ByteView certificate, ByteView signature, ByteView content,
+                                       const Options& options) {
+    const platform::LogScope scope(logger, "CVerifyMsg::CheckSignPKCS1Detached");
+    const auto stated = CPKCS7::GetHashFromPKCS1Signature(signature, certificate);
+    const bool fits = stated && CHash::calculateHashBin(content, stated->algorithm) == stated->hash;
+    return Judge(fits, certificate, options.signingTime, options);
+}
+
+int CVerifyMsg::CheckTSR(ByteView token, ByteView data, const Options& options) {
+    return CheckToken(token, data, false, options);
+}
+
+int CVerifyMsg::CheckTSRHash(ByteView token, ByteView hash, const Options& options) {
+    return CheckToken(token, hash, true, options);
+}
+
+int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Options& options) {
+    const platform::LogScope scope(logger, "CVerifyMsg::CheckToken");
+    if (data.empty()) return resultOf(otherData);
+    const auto read = platform::readCms(token);
+    if (!read) return unreadable;
+    if (!CPKCS7::IsTimestamp(token) || !read->content) return resultOf(noImprint);
+    if (CPKCS7::Verify(*read) != 0) return unreadable;
+
+    auto when = options.signingTime;
+    if (!when) when = timeOf(CPKCS7::GetTimestampDateTime(*read->content));
+    const bool fits = CPKCS7::FitsContent(*read, *read->content);
+    auto result = static_cast<uint32_t>(
+        Judge(fits, platform::signerCertificate(*read, 0), when.value_or(platform::fileTimeNow()), options));
+
+    const CAsn1_TSTInfo info(*read->content);
+    const CAsn1_MessageImprint* imprint = info.getMessageImprint();
+    if (!imprint) return resultOf(result | noImprint);
+    constexpr int sha1 = 1;
+    const int named = CHash::getHashAlgo(imprint->getHashAlgorithmOID());
+    const Bytes hash =
+        isHash ? Bytes(data.begin(), data.end()) : CHash::calculateHashBin(data, named ? named : sha1);
+    const bool same = std::ranges::equal(hash, imprint->getHashedMessage());
+    return resultOf(same ? result : result | otherData);
+}
+
+bool CVerifyMsg::IsNameEqualToCN(ByteView certificate, std::string_view name) {
+    const auto facts = platform::certFacts(certificate);
+    if (!facts) return false;
+    const std::string subject = platform::x500Text(facts->subject);
+    const auto part = [&](const std::string& key) {
+        const auto at = (", " + subject).find(", " + key + "=");
+        if (at == std::string::npos) return std::string();
+        const auto start = at + key.size() + 1;
+        return subject.substr(start, subject.find(',', start) - start);
+    };
+    return (part("G") + " " + part("SN")).find(name) != std::string::npos ||
+           subject.find(name) != std::string::npos;
+}
+
+}

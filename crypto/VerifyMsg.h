@@ -1,0 +1,81 @@
+#pragma once
+
+#include "platform/Bytes.h"
+#include "platform/Time.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace CordelCrypto {
+
+/// Judges signatures and time stamps together with the certificates behind them.
+///
+/// A result is 0 when none of the chosen checks found anything, else 0x80000000 with the findings of all of
+/// them, or `unreadable`. Revoked later and no responder are warnings when they stand alone.
+class CVerifyMsg {
+public:
+    enum Finding : uint32_t {
+        badSignature = 0x1,  // or a signature over something else, or no signer's certificate
+        revoked = 0x4,       // before the signature was made
+        undetermined = 0x80,
+        noOcspAnswer = 0x200,
+        badOcspAnswer = 0x400,
+        unknownToOcsp = 0x800,
+        badCertificateSignature = 0x2000,
+        signerNotValid = 0x4000,  // when the signature was made
+        issuerNotValid = 0x8000,
+        issuerMissing = 0x10000,
+        revokedLater = 0x40000,
+        noResponder = 0x80000,
+        noImprint = 0x100000,  // the time stamp says nothing
+        otherData = 0x200000   // the time stamp is for other data
+    };
+    static constexpr int unreadable = -119;  // or a signature that doesn't fit its own message
+
+    enum Check : uint32_t { integrity = 1, chain = 4, validity = 8, revocation = 0x10 };
+
+    enum Source : uint32_t {
+        storedLists = 1,
+        distributionPoints = 2,  // of the certificates; not together with ocsp
+        listFolder = 4,
+        ocsp = 8,
+        listFromLdap = 0x10,
+        listFromHttp = 0x20
+    };
+
+    struct Options {
+        uint32_t checks = integrity;  // Check; integrity alone doesn't look at certificates
+        uint32_t sources = 0;         // Source
+        std::string location = {};    // folder, address, or responder if not the certificate's own
+        std::optional<platform::FileTime> signingTime = {};  // none: what the signature says, else now
+        bool chainModel = false;  // an issuer must have been valid when it issued, not at the signing time
+    };
+
+    /// A message beside its content, or without `content` one that carries it.
+    static int CheckSign(platform::ByteView message, std::optional<platform::ByteView> content,
+                         const Options& options);
+    /// A bare PKCS#1 signature. Without a signing time the periods of validity are not checked.
+    static int CheckSignPKCS1Detached(platform::ByteView certificate, platform::ByteView signature,
+                                      platform::ByteView content, const Options& options);
+    /// A time-stamp token, which is always compared with its data.
+    static int CheckTSR(platform::ByteView token, platform::ByteView data, const Options& options);
+    /// The same for data that the caller has hashed, by the algorithm that the token names.
+    static int CheckTSRHash(platform::ByteView token, platform::ByteView hash, const Options& options);
+
+    /// Whether this person is the certificate's: the name is part of the subject, or given name and surname.
+    static bool IsNameEqualToCN(platform::ByteView certificate, std::string_view name);
+
+private:
+    static int CheckToken(platform::ByteView token, platform::ByteView data, bool isHash,
+                          const Options& options);
+    static int Judge(bool fits, platform::ByteView signer, std::optional<platform::FileTime> when,
+                     const Options& options);
+    /// The signer's certificate first.
+    static uint32_t CheckRevocation(const std::vector<platform::Bytes>& chain, platform::FileTime when,
+                                    const Options& options);
+};
+
+}

@@ -1,0 +1,246 @@
+#include "crypto/VerifyMsg.h"
+
+#include "crypto/Crl.h"
+#include "crypto/Hash.h"
+#include "crypto/SignMessage.h"
+#include "crypto/TimeStamp.h"
+#include "platform/Cms.h"
+#include "tests/crypto/Directory.h"
+#include "tests/crypto/OpensslSigner.h"
+
+#include <algorithm>
+#include <ctime>
+
+using namespace CordelCrypto;
+using platform::Bytes;
+using platform::FileTime;
+
+namespace {
+
+using V = CVerifyMsg;
+constexpr uint32_t everything = V::integrity | V::chain | V::validity | V::revocation;
+
+uint32_t check(const Bytes& message, const V::Options& options, const std::string& content = "some text") {
+    return static_cast<uint32_t>(V::CheckSign(message, text(content), options));
+}
+constexpr uint32_t finding(uint32_t bits) {
+    return 0x80000000 | bits;
+}
+FileTime daysAgo(int days) {
+    return platform::toFileTime(time(nullptr) - days * 86400);
+}
+
+// A file in the store "CA" for as long as the object lives.
+class Stored {
+public:
+    explicit Stored(const std::string& name) : m_file(lab::get().store() / "CA" / name) {
+        std::filesystem::copy_file(lab::get().file(name), m_file);
+    }
+    ~Stored() { std::filesystem::remove(m_file); }
+
+private:
+    std::filesystem::path m_file;
+};
+
+// `issue NAME CA EXTENSIONS BEGIN END` makes a certificate for a new key.
+void certificates(const std::string& script) {
+    auto made = lab::run({"bash", "-ec", "cd " + lab::get().file("").string() + R"(
+at() { date -u -d "$1" +%Y%m%d%H%M%SZ; }
+issue() {
+  [ -f $1.key ] || openssl req -config /dev/null -new -nodes -subj "/CN=$1" -newkey ec \
+    -pkeyopt ec_paramgen_curve:P-256 -keyout $1.key -out $1.csr
+  openssl ca -batch -notext -config openssl.cnf -name root -cert $2.pem -keyfile $2.key -extensions $3 \
+    -startdate $(at "$4") -enddate $(at "$5") -in $1.csr -out $1.pem
+}
+)" + script});
+    ASSERT_EQ(made.code, 0) << made.text;
+}
+
+TEST(Verify, SignaturesOfAllKinds) {
+    const std::vector<std::string> pss = {"-keyopt", "rsa_padding_mode:pss", "-keyopt",
+                                          "rsa_pss_saltlen:digest"};
+    const std::pair<std::string, std::vector<std::string>> kinds[] = {
+        {"rsa", {}},           {"rsa", pss}, {"rsa", {"-noattr"}}, {"p256", {}},
+        {"p256", {"-noattr"}}, {"p384", {}}, {"p521", {}}};
+    for (const auto& [signer, more] : kinds) {
+        const auto message = sign(signer, more);
+        for (const uint32_t checks : {uint32_t(V::integrity), everything}) {
+            EXPECT_EQ(check(message, {.checks = checks}), 0u) << signer;
+            EXPECT_EQ(check(message, {.checks = checks}, "some texT"), finding(V::badSignature)) << signer;
+        }
+    }
+    const auto attached = sign("p384", {"-nodetach"});
+    EXPECT_EQ(V::CheckSign(attached, {}, {.checks = everything}), 0);
+    auto changed = attached;
+    *std::search(changed.begin(), changed.end(), "text", "text" + 4) = 'T';
+    EXPECT_EQ(static_cast<uint32_t>(V::CheckSign(changed, {}, {.checks = everything})),
+              finding(V::badSignature));
+
+    EXPECT_EQ(check(text("no message"), {}), static_cast<uint32_t>(V::unreadable));
+    EXPECT_EQ(check(sign("rsa", {"-nocerts"}), {}), static_cast<uint32_t>(V::unreadable));
+}
+
+TEST(Verify, BareSignature) {
+    auto& lab = lab::get();
+    sign("rsa");  // writes the content
+    const auto value = lab.file("bare.sig");
+    lab::run(
+        {"openssl", "dgst", "-sha512", "-sign", lab.file("rsa.key"), "-out", value, lab.file("content.txt")});
+    const auto signature = lab::readFile(value);
+    const V::Options options{.checks = everything, .signingTime = daysAgo(1)};
+    const auto judge = [&](const char* signer, const std::string& content) {
+        return static_cast<uint32_t>(
+            V::CheckSignPKCS1Detached(lab.der(signer), signature, text(content), options));
+    };
+    EXPECT_EQ(judge("rsa", "some text"), 0u);
+    EXPECT_EQ(judge("rsa", "another"), finding(V::badSignature));
+    EXPECT_EQ(judge("p256", "some text"), finding(V::badSignature));
+}
+
+TEST(Verify, CertificatesOfTheSigner) {
+    EXPECT_EQ(check(sign("expired"), {.checks = everything}), finding(V::signerNotValid));
+    EXPECT_EQ(check(sign("expired"), {.checks = everything, .signingTime = daysAgo(7)}), 0u);
+    EXPECT_EQ(check(sign("expired"), {.checks = V::integrity | V::chain}), 0u);
+
+    // Anybody can make a certificate with a well-known name, and authorities to go with it.
+    certificates(R"(
+openssl req -config /dev/null -x509 -nodes -subj '/CN=Test Signer RSA' -newkey rsa:2048 -keyout self.key -out self.pem
+for link in 'one root' 'two one' 'one two'; do issue $link authority '-40 days' '+90 days'; done
+issue unknown one signer '-1 day' '+9 days'
+)");
+    EXPECT_EQ(check(sign("self"), {.checks = everything}), finding(V::issuerMissing));
+    EXPECT_EQ(check(sign("unknown"), {.checks = everything}), finding(V::issuerMissing));
+    const Stored one("one.pem"), two("two.pem");
+    EXPECT_EQ(check(sign("unknown"), {.checks = everything}), finding(V::issuerMissing));
+}
+
+// An authority whose time was over before the signature was made.
+TEST(Verify, ChainAndShellModel) {
+    certificates(R"(
+issue short root authority '-50 days' '-20 days'
+issue late short signer '-30 days' '+100 days'
+)");
+    const Stored authority("short.pem");
+    const auto message = sign("late");
+    EXPECT_EQ(check(message, {.checks = everything}), finding(V::issuerNotValid));
+    EXPECT_EQ(check(message, {.checks = everything, .chainModel = true}), 0u);
+}
+
+TEST(Verify, RevocationFromEverySource) {
+    auto& lab = lab::get();
+    const Directory directory;
+    const auto folder = lab.file("lists");
+    std::filesystem::create_directories(folder);
+    for (const char* name : {"root.crl", "ca.crl"})
+        std::filesystem::copy_file(lab.file(name), folder / (std::string(name) + ".CRL"));
+    const Stored stored("ca.crl");
+    const std::pair<uint32_t, std::string> sources[] = {
+        {V::storedLists, ""},
+        {V::distributionPoints, ""},
+        {V::listFolder, folder},
+        {V::ocsp, ""},
+        {V::ocsp, lab.ocspUrl()},
+        {V::listFromLdap, "ldap://" + directory.host + "/cn=Test%20CA,dc=test"},
+        {V::listFromHttp, lab.crlUrl()},
+    };
+    const auto good = sign("rsa"), revoked = sign("revoked");
+    for (const auto& [source, location] : sources) {
+        SCOPED_TRACE(source);
+        V::Options options{.checks = everything, .sources = source, .location = location};
+        EXPECT_EQ(check(good, options), 0u);
+        EXPECT_EQ(check(revoked, options), finding(V::revoked));
+        options.signingTime = daysAgo(15);
+        EXPECT_EQ(check(revoked, options), finding(V::revokedLater));
+    }
+}
+
+TEST(Verify, NoListIsNoFinding) {
+    auto& lab = lab::get();
+    const auto revoked = sign("revoked");
+    const std::pair<uint32_t, std::string> sources[] = {
+        {V::listFolder, lab.file("nowhere")},
+        {V::listFromHttp, lab.server.url("/nowhere")},
+        {V::listFromHttp, lab.server.url("/root.crl")},  // of another authority
+        {V::listFromLdap, lab.crlUrl()},                 // the other kind of address
+    };
+    for (const auto& [source, location] : sources)
+        EXPECT_EQ(check(revoked, {.checks = everything, .sources = source, .location = location}), 0u)
+            << location;
+}
+
+TEST(Verify, ResponderThatCannotTell) {
+    auto& lab = lab::get();
+    const auto ask = [&](const std::string& signer, const std::string& url) {
+        return check(sign(signer), {.checks = everything, .sources = V::ocsp, .location = url});
+    };
+    const auto respond = [&](const std::string& path, const std::string& index, const std::string& signer) {
+        lab.server.on(path, [&lab, index, signer](const lab::Request& request) {
+            lab::writeFile(lab.file("asked.der"), text(request.body));
+            lab::run({"openssl", "ocsp", "-index", lab.file(index), "-CA", lab.file("ca.pem"), "-rsigner",
+                      lab.file(signer + ".pem"), "-rkey", lab.file(signer + ".key"), "-ndays", "1", "-reqin",
+                      lab.file("asked.der"), "-respout", lab.file("answered.der")});
+            const auto answer = lab::readFile(lab.file("answered.der"));
+            return lab::Response{{answer.begin(), answer.end()}};
+        });
+        return lab.server.url(path);
+    };
+    EXPECT_EQ(ask("tsa", ""), finding(V::noResponder));
+    EXPECT_EQ(ask("rsa", lab.server.url("/nowhere")), finding(V::noOcspAnswer));
+    EXPECT_EQ(ask("rsa", respond("/foreign", "ca.db/index.txt", "p256")), finding(V::badOcspAnswer));
+    EXPECT_EQ(ask("rsa", respond("/ignorant", "root.db/index.txt", "ocsp")), finding(V::unknownToOcsp));
+}
+
+// Lists of busy authorities need three octets for their length.
+TEST(Verify, LongRevocationList) {
+    certificates(R"(
+mkdir -p long.db; sed 's/ca.db/long.db/' openssl.cnf > long.cnf; cp ca.db/crlnumber long.db
+{ cat ca.db/index.txt; for i in $(seq 3000); do printf 'R\t301231000000Z\t250101000000Z\tAA%08X\tunknown\t/CN=x\n' $i; done; } > long.db/index.txt
+openssl ca -config long.cnf -name ca -gencrl | openssl crl -outform DER -out long.crl
+)");
+    auto& lab = lab::get();
+    ASSERT_GT(std::filesystem::file_size(lab.file("long.crl")), 70'000u);
+    lab.server.on("/long.crl", [&](const lab::Request&) {
+        const auto list = lab::readFile(lab.file("long.crl"));
+        return lab::Response{{list.begin(), list.end()}};
+    });
+    EXPECT_EQ(
+        check(sign("revoked"),
+              {.checks = everything, .sources = V::listFromHttp, .location = lab.server.url("/long.crl")}),
+        finding(V::revoked));
+}
+
+TEST(Verify, TimeStamps) {
+    const auto data = text("some text");
+    const auto hash = CHash::calculateHashBin(data, 5);
+    CTimeStamp stamp(lab::get().tsaUrl(), hash, 2);
+    stamp.sendRequest();
+    const Bytes& token = stamp.getTimeStamp();
+    for (const uint32_t checks : {uint32_t(V::integrity), everything}) {
+        const V::Options options{.checks = checks};
+        const auto judge = [&](const std::string& content) {
+            return static_cast<uint32_t>(V::CheckTSR(token, text(content), options));
+        };
+        EXPECT_EQ(judge("some text"), 0u);
+        EXPECT_EQ(judge("some texT"), finding(V::otherData));
+        EXPECT_EQ(judge(""), finding(V::otherData));
+        EXPECT_EQ(V::CheckTSRHash(token, hash, options), 0);
+        EXPECT_EQ(static_cast<uint32_t>(V::CheckTSRHash(token, data, options)), finding(V::otherData));
+    }
+    // A signature is no time stamp, whatever it signs.
+    EXPECT_EQ(static_cast<uint32_t>(V::CheckTSR(sign("rsa", {"-nodetach"}), data, {})),
+              finding(V::noImprint));
+    EXPECT_EQ(V::CheckTSR(data, data, {}), V::unreadable);
+}
+
+TEST(Verify, NameOfTheSigner) {
+    const auto certificate = lab::get().der("p256");
+    EXPECT_TRUE(V::IsNameEqualToCN(certificate, "Test Prüferin P-256"));
+    EXPECT_FALSE(V::IsNameEqualToCN(certificate, "Test Signer RSA"));
+    certificates(R"(
+openssl req -config /dev/null -x509 -nodes -newkey rsa:2048 -keyout person.key -out person.pem \
+  -subj '/givenName=Erika/surname=Muster/CN=signing card 7'
+)");
+    EXPECT_TRUE(V::IsNameEqualToCN(lab::get().der("person"), "Erika Muster"));
+}
+
+}
