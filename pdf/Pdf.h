@@ -204,7 +204,7 @@ private:
 
     // PdfSections.cpp
     struct XRefItem {
-        int objNum = 0;
+        int64_t objNum = 0;
         int64_t offset = 0;
         int64_t genNumber = 0;
         bool inUse = true;

@@ -9,16 +9,20 @@
 
 namespace {
 const platform::Logger logger("CordelPDF.CPdf");
+
+constexpr int64_t MaxObjNum = 8'388'607;  // what readers must support
 }
 
 // The first registration of a number counts.
 void CPdf::SetPdfObjArrayData(const XRefItem& item) {
-    const auto [place, isNew] = m_objects.try_emplace(item.objNum);
+    if (item.objNum < 0 || item.objNum > MaxObjNum) return;
+    const int objNum = static_cast<int>(item.objNum);
+    const auto [place, isNew] = m_objects.try_emplace(objNum);
     if (!isNew) return;
     // Objects of a higher generation are never loaded, nor those that should lie behind the file's end.
     const bool inUse = item.inUse && item.genNumber == 0 && item.offset >= 0 &&
                        item.offset < static_cast<int64_t>(m_content.size());
-    place->second = std::make_unique<CPdfObj>(item.objNum, static_cast<int>(item.genNumber),
+    place->second = std::make_unique<CPdfObj>(objNum, static_cast<int>(item.genNumber),
                                               inUse ? static_cast<int>(item.offset) : 0, -1);
     CPdfObj& obj = *place->second;
     obj.SetInUse(inUse);
@@ -36,7 +40,7 @@ bool CPdf::ExtractTrailer(const CPdfTrailer& trailer, std::vector<XRefItem>& fre
 void CPdf::ExtractTable(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems) {
     std::string_view text = std::string_view(m_content).substr(0, trailer.GetFromPos());
     text.remove_prefix(trailer.GetStartXRef() + 4);
-    int objNum = 0;
+    int64_t objNum = 0;
     bool firstEntry = true;
     while (!text.empty()) {
         const size_t end = std::min(text.find_first_of("\r\n"), text.size());
@@ -48,7 +52,7 @@ void CPdf::ExtractTable(const CPdfTrailer& trailer, std::vector<XRefItem>& freeI
         if (!first) continue;
         line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
         if (!second || line.empty()) {
-            objNum = static_cast<int>(*first);
+            objNum = std::min(*first, MaxObjNum + 1);
             continue;
         }
         XRefItem item{.objNum = objNum, .offset = *first, .genNumber = *second, .inUse = line[0] != 'f'};
@@ -102,7 +106,7 @@ bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
     };
     for (const auto& range : ranges) {
         for (int i = 0; i < range.count && rows.size() >= rowLength; ++i) {
-            XRefItem item{.objNum = range.first + i};
+            XRefItem item{.objNum = int64_t{range.first} + i};
             const int64_t type = takeField(widths[0], 1);
             const int64_t second = takeField(widths[1], 0);
             const int64_t third = takeField(widths[2], 0);

@@ -110,10 +110,10 @@ int CPdfUpdate::RenewMetadata(std::string_view date) {
     SetEntry(metadata, "/Length", std::to_string(data.size()));
     const std::string_view text = metadata.GetContent();
     const size_t begin = text.find("<<");
-    const size_t end = text.size() - metadata.GetStreamData().size();
-    const size_t dictionaryEnd = text.rfind(">>", end) + 2;
+    const size_t end = text.rfind(">>", text.size() - metadata.GetStreamData().size());
+    if (begin == text.npos || end == text.npos || end < begin) return -1009;
     const CPdfObj& renewed =
-        AddObject(concat(text.substr(begin, dictionaryEnd - begin), "\r\nstream\r\n", data, "\r\nendstream"));
+        AddObject(concat(text.substr(begin, end + 2 - begin), "\r\nstream\r\n", data, "\r\nendstream"));
     SetEntry(m_catalog, "/Metadata", concat(renewed.GetObjNum(), " 0 R"));
     Change(m_catalog);
     return 0;
