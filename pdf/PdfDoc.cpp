@@ -1,6 +1,9 @@
 #include "pdf/PdfDoc.h"
 
+#include "pdf/Concat.h"
 #include "pdf/Pdf.h"
+#include "pdf/PdfFieldContainer.h"
+#include "pdf/PdfHelper.h"
 
 namespace {
 int openSigned(CPdf& pdf, const std::string& path) {
@@ -47,4 +50,19 @@ int CPdfDoc::GetSignPKCS1CertNum(const std::string& path, int index) {
     if (const int error = openSigned(pdf, path)) return error;
     if (!pdf.GetPdfObjBySigIndex(index)) return -1;
     return static_cast<int>(pdf.GetSignatureCertificates(index).size());
+}
+
+int CPdfDoc::MergePKCS7PDF(CPdf& pdf, const std::string& authority, const std::string& date) {
+    if (!CPdfHelper::IsValidDateString(date) || date.size() < 10) return -1008;
+    CPdfFieldContainer fields(pdf);
+    fields.SetNewValue("stampDate",
+                       concat(date.substr(8, 2), "-", date.substr(6, 2), "-", date.substr(2, 4)));
+    fields.SetNewValue("stampAuthority", authority);
+    pdf.WriteOld2ByteStream();
+    if (fields.IsChanged()) {
+        CPdfUpdate update(pdf);
+        fields.UpdateChangedFields(update);
+        update.Write(false);
+    }
+    return 0;
 }

@@ -2,6 +2,8 @@
 
 #include <string>
 
+class CPdf;
+
 // Reads a piece of one signature from a file, which is opened for the one question. Indexes count from 0.
 // All return 0, codes of CPdf::Open, -113 for a file without signatures, or what stands beside them.
 class CPdfDoc {
@@ -17,4 +19,8 @@ public:
     static int GetSignPKCS1Cert(const std::string& path, int index, int certIndex, std::string& der);
     // How many there are, or -1 for no such signature.
     static int GetSignPKCS1CertNum(const std::string& path, int index);
+
+    // Fills the form fields "stampDate" and "stampAuthority". The document's output stream then is the whole
+    // new file, or the old one when it has no such fields. -1008 for a date that is none.
+    static int MergePKCS7PDF(CPdf& pdf, const std::string& authority, const std::string& date);
 };

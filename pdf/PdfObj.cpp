@@ -104,6 +104,18 @@ void CPdfObj::AddStream(std::string_view data) {
     SetContent(std::move(text));
 }
 
+void CPdfObj::ReplaceStream(std::string_view data) {
+    DeleteDictionaryEntry("/Filter");
+    DeleteDictionaryEntry("/DecodeParms");
+    const std::string_view head = withoutStream(GetContent());
+    const size_t end = head.rfind(">>");
+    if (end == head.npos) return;
+    SetContent(std::string(head.substr(0, end)).append(">>\r\n"));
+    AddStream(data);
+    const std::string length = std::to_string(data.size());
+    if (!ReplaceDictionaryEntry("/Length", length)) AddDictionaryEntry("/Length", length);
+}
+
 void CPdfObj::UpdateLengthTag() {
     const std::string_view text = GetContent();
     const size_t begin = streamData(text);

@@ -92,6 +92,8 @@ public:
 
     // Puts the data between "stream" and "endstream" at the object's end; the caller adds /Length.
     void AddStream(std::string_view data);
+    // Gives a stream other data, which are not compressed.
+    void ReplaceStream(std::string_view data);
     // Sets /Length to the length of the stream's present data.
     void UpdateLengthTag();
     // The text from the first "[" to the first "]".
