@@ -1,6 +1,7 @@
 // Operations on PDF documents beside signing.
 
 #include "api/Settings.h"
+#include "pdf/Flate.h"
 #include "pdf/PdfDss.h"
 
 #include <algorithm>
@@ -22,3 +23,16 @@ int PDFAppendDSS(const char* inputPath, const char* outputPath, const pdf_dss_st
         return failed;
     }
 }
+
+/// Inflates, whatever its name says. A length of 0 means that the data are damaged or don't fit.
+void M_Deflate(const unsigned char* data, uint32_t length, unsigned char* output, uint32_t* outputLength) {
+    if (!outputLength) return;
+    const auto inflated = flate::decode(platform::textOf(api::view(data, length)));
+    if (!inflated || !api::copyBytes(platform::bytesOf(*inflated), output, outputLength, *outputLength))
+        *outputLength = 0;
+}
+
+int DeleteSignature(const char*, const char*, int) {
+    return 0;
+}
+API_ALIAS(DeleteSignature);

@@ -4,6 +4,7 @@
 
 #include "api/cordelapi.h"
 #include "der/TokHelp.h"
+#include "pdf/Flate.h"
 #include "tests/lab/Lab.h"
 
 namespace {
@@ -118,6 +119,18 @@ TEST(PdfTools, SecurityStoreKeepsTheSignatureValid) {
     ASSERT_EQ(PDFAppendDSS(path.c_str(), path.c_str(), &entry, 1, true), 0);
     EXPECT_TRUE(lab::pdfSignaturesValid(path));
     EXPECT_TRUE(lab::pdfSound(path));
+}
+
+TEST(PdfTools, InflatesWhatFits) {
+    const std::string packed = flate::encode("abcabcabc");
+    const auto* data = reinterpret_cast<const unsigned char*>(packed.data());
+    unsigned char output[9];
+    for (const auto& [room, expected] : {std::pair(9u, 9u), std::pair(8u, 0u)}) {
+        uint32_t length = room;
+        M_Deflate(data, static_cast<uint32_t>(packed.size()), output, &length);
+        EXPECT_EQ(length, expected);
+    }
+    EXPECT_EQ(std::memcmp(output, "abcabcabc", 9), 0);
 }
 
 }
