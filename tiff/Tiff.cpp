@@ -1,0 +1,135 @@
+#include "tiff/Tiff.h"
+
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+#include <algorithm>
+
+namespace {
+
+const platform::Logger logger("CordelTiff.CTiff");
+
+constexpr uint32_t headerLength = 8;
+constexpr uint16_t magicNumber = 42;
+
+}
+
+CTiff::CTiff(const std::string& path) {
+    try {
+        const auto facts = platform::fileFacts(path);
+        if (facts && facts->size > UINT32_MAX) throw std::runtime_error("the file is too large");
+        m_file = platform::readFile(path).value_or(platform::Bytes());
+        init();
+    } catch (const std::exception& error) {
+        logger.warn("caught unexpected exception:\r\n", error.what());
+        m_lastError = unreadable;
+    }
+}
+
+void CTiff::init() {
+    const std::string_view mark = platform::textOf(m_file).substr(0, 2);
+    if (m_file.size() < headerLength || (mark != "II" && mark != "MM")) {
+        logger.warn("Provided File does not contain a valid tiff-file header!");
+        m_lastError = noTiff;
+        return;
+    }
+    m_reader.emplace(m_file, CConverter(mark == "II"));
+    if (m_reader->ReadUInt16(2) != magicNumber) {
+        logger.warn("\"magic number\" not found");
+        m_lastError = noTiff;
+        return;
+    }
+    // Directories don't overlap. When they take more room than the file has, their chain has come back to
+    // itself.
+    uint64_t directories = 0;
+    uint32_t next = m_reader->ReadUInt32(4);
+    do {
+        const CIFD& page = m_pages.emplace_back(*m_reader, next);
+        directories += page.getIfdLength();
+        if (directories > m_file.size()) throw std::runtime_error("the chain of pages has no end");
+        next = page.GetOffsetOfNextIFD();
+    } while (next != 0);
+    m_valid = true;
+    logger.debug("Initialization finished. Found ", m_pages.size(), " pages");
+}
+
+bool CTiff::SkipAfterError() {
+    constexpr int followUp = -10002;
+    if (m_lastError == 0) return false;
+    logger.warn("preceding error detected - skipping action");
+    m_lastError |= followUp;
+    return true;
+}
+
+const CIFD* CTiff::GetPage(uint32_t page) {
+    return SkipAfterError() || page >= m_pages.size() ? nullptr : &m_pages[page];
+}
+
+const CIFD* CTiff::GetSignedPage(uint32_t index) const {
+    for (const CIFD& page : m_pages)
+        if (page.GetSignatureEntry() && index-- == 0) return &page;
+    return nullptr;
+}
+
+int CTiff::getSignatureCount() {
+    if (SkipAfterError()) return m_lastError;
+    return static_cast<int>(std::ranges::count_if(m_pages, &CIFD::GetSignatureEntry));
+}
+
+int CTiff::getSignature(uint32_t index, CPieces& signature) {
+    if (SkipAfterError()) return m_lastError;
+    try {
+        if (const CIFD* page = GetSignedPage(index))
+            signature.append(page->GetSignatureEntry()->GetPayload());
+        return 0;
+    } catch (const std::exception& error) {
+        logger.warn("exception caught: ", error.what());
+        return unreadable;
+    }
+}
+
+int CTiff::getSignedData(uint32_t index, CPieces& data) {
+    if (SkipAfterError()) return m_lastError;
+    try {
+        const CIFD* page = GetSignedPage(index);
+        return page ? page->GetDataToSign(data) : 0;
+    } catch (const std::exception& error) {
+        logger.warn("exception caught: ", error.what());
+        return unreadable;
+    }
+}
+
+void CTiff::addSignature(platform::Bytes signature, uint32_t page) {
+    if (SkipAfterError()) return;
+    // A value of up to 4 bytes would stand in the entry itself, which no reader of signatures expects.
+    const char* fault = signature.size() <= 4    ? "provided signature data-length is invalid"
+                        : page >= m_pages.size() ? "provided signature pageNum is > pageCount"
+                                                 : nullptr;
+    if (fault) {
+        logger.warn(fault);
+        m_lastError = badSignature;
+        return;
+    }
+    m_pages[page].addSignature(std::move(signature));
+}
+
+void CTiff::writeTo(const std::string& path) const {
+    if (!m_valid) throw std::runtime_error("nothing to write");
+    std::vector<CIFD::Block> blocks;
+    uint64_t position = headerLength;
+    for (const CIFD& page : m_pages) {
+        blocks.push_back(page.layOut(position, &page == &m_pages.back()));
+        position += blocks.back().size();
+    }
+
+    std::array<uint8_t, headerLength> header{m_file[0], m_file[1]};
+    m_reader->GetConverter().WriteUInt16(&header[2], magicNumber);
+    m_reader->GetConverter().WriteUInt32(&header[4], headerLength);
+    platform::PendingFile output(path);
+    output.write(header);
+    for (const CIFD::Block& block : blocks) {
+        output.write(block.head);
+        for (platform::ByteView piece : block.image.views()) output.write(piece);
+    }
+    if (!output.commit()) throw std::runtime_error("cannot write " + path);
+}
