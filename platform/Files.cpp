@@ -252,9 +252,12 @@ bool removeTreeBelow(const Path& root, const Path& folder) {
 std::optional<FileFacts> fileFacts(const Path& file) {
     struct statx facts;
     if (::statx(AT_FDCWD, file.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0) return std::nullopt;
+    const auto nanoseconds = [](const statx_timestamp& time) {
+        return time.tv_sec * 1'000'000'000 + time.tv_nsec;
+    };
     int64_t modified = facts.stx_mtime.tv_sec;
     return FileFacts{facts.stx_size, facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : modified,
-                     modified, modified * 1'000'000'000 + facts.stx_mtime.tv_nsec};
+                     modified, nanoseconds(facts.stx_mtime), nanoseconds(facts.stx_ctime)};
 }
 
 bool isReadable(const Path& file) {

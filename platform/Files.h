@@ -63,7 +63,10 @@ bool removeTreeBelow(const Path& root, const Path& folder);
 struct FileFacts {
     uint64_t size;
     int64_t created, modified;    // seconds since 1970; `created` is `modified` where no birth time is kept
-    int64_t modifiedNanoseconds;  // the whole time in nanoseconds: a key for caches
+    int64_t modifiedNanoseconds;  // the whole time in nanoseconds
+    int64_t changedNanoseconds;   // of content or facts; unlike the others it can't be set back
+
+    bool operator==(const FileFacts&) const = default;  // the same: what was read from the file still holds
 };
 std::optional<FileFacts> fileFacts(const Path& file);
 bool isReadable(const Path& file);
