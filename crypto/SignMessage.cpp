@@ -81,6 +81,36 @@ bool prepare(CAsn1_Pkcs7& message, const Signer& signer, const SignOptions& opti
     return message.createSignedData(input);
 }
 
+int sign(std::span<const ByteView> pieces, ByteView content, const SignOptions& options, Bytes& signature) {
+    platform::LogScope scope(logger, "CSignMessage::SignBlob");
+    const auto signer = findSigner(options.certIndex);
+    if (!signer) return scope.result(CSignMessage::noCertificate);
+    const HashAlg hash = hashByNumber(options.hashAlgorithm).value_or(HashAlg::sha256);
+    CAsn1_Pkcs7 message;
+    if (!prepare(message, *signer, options, hash, platform::digestPieces(hash, pieces), content))
+        return scope.result(CSignMessage::noMessage);
+
+    const auto key = signer->store->key(static_cast<size_t>(options.certIndex));
+    if (!key) {
+        logger.error("the key of certificate ", options.certIndex, " cannot be opened");
+        return scope.result(CSignMessage::notSigned);
+    }
+    using platform::Pad;
+    const Pad padding = signer->scheme == CASN1::SA_ECDSA        ? Pad::ecdsaDer
+                        : signer->scheme == CASN1::SA_RSASSA_PSS ? Pad::pss
+                                                                 : Pad::pkcs1;
+    const Bytes digest = platform::digest(hash, message.getSignedAttributes(0)->getSignedForm());
+    const auto value = key->sign(padding, hash, digest);
+    if (!value || !platform::verify(signer->certificate, padding, hash, digest, *value)) {
+        logger.error("the key of certificate ", options.certIndex,
+                     value ? " does not belong to it" : " cannot sign");
+        return scope.result(CSignMessage::notSigned);
+    }
+    message.setSignature(0, *value);
+    signature.assign(message.getEncoding().begin(), message.getEncoding().end());
+    return scope.result(0);
+}
+
 int signFile(const char* inputPath, const char* outputPath, const SignOptions& options) {
     constexpr size_t longestPath = 256;
     if (!inputPath || !outputPath) return CSignMessage::badPath;
@@ -111,33 +141,13 @@ void CSignMessage::setTSUrl(std::string url) {
 }
 
 int CSignMessage::SignBlob(ByteView data, const SignOptions& options, Bytes& signature) {
-    platform::LogScope scope(logger, "CSignMessage::SignBlob");
-    const auto signer = findSigner(options.certIndex);
-    if (!signer) return scope.result(noCertificate);
-    const HashAlg hash = hashByNumber(options.hashAlgorithm).value_or(HashAlg::sha256);
-    CAsn1_Pkcs7 message;
-    if (!prepare(message, *signer, options, hash, platform::digest(hash, data), data))
-        return scope.result(noMessage);
+    return sign({&data, 1}, data, options, signature);
+}
 
-    const auto key = signer->store->key(static_cast<size_t>(options.certIndex));
-    if (!key) {
-        logger.error("the key of certificate ", options.certIndex, " cannot be opened");
-        return scope.result(notSigned);
-    }
-    using platform::Pad;
-    const Pad padding = signer->scheme == CASN1::SA_ECDSA        ? Pad::ecdsaDer
-                        : signer->scheme == CASN1::SA_RSASSA_PSS ? Pad::pss
-                                                                 : Pad::pkcs1;
-    const Bytes digest = platform::digest(hash, message.getSignedAttributes(0)->getSignedForm());
-    const auto value = key->sign(padding, hash, digest);
-    if (!value || !platform::verify(signer->certificate, padding, hash, digest, *value)) {
-        logger.error("the key of certificate ", options.certIndex,
-                     value ? " does not belong to it" : " cannot sign");
-        return scope.result(notSigned);
-    }
-    message.setSignature(0, *value);
-    signature.assign(message.getEncoding().begin(), message.getEncoding().end());
-    return scope.result(0);
+int CSignMessage::SignPieces(std::span<const ByteView> pieces, const SignOptions& options, Bytes& signature) {
+    SignOptions detached = options;
+    detached.enveloping = false;
+    return sign(pieces, {}, detached, signature);
 }
 
 int CSignMessage::SignBlobForLength(ByteView data, const SignOptions& options, size_t& length) {

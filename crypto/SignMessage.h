@@ -45,6 +45,9 @@ public:
 
     // Results: 0, noCertificate, noMessage, notSigned
     static int SignBlob(platform::ByteView data, const SignOptions& options, platform::Bytes& signature);
+    // Over data in pieces, which the signature never carries.
+    static int SignPieces(std::span<const platform::ByteView> pieces, const SignOptions& options,
+                          platform::Bytes& signature);
     // No signature over this data will be longer, its time stamp aside. Uses no key.
     static int SignBlobForLength(platform::ByteView data, const SignOptions& options, size_t& length);
 

@@ -23,6 +23,7 @@ enum class HashAlg { sha1, sha256, sha384, sha512, ripemd160, md5 };
 size_t digestSize(HashAlg);
 std::optional<HashAlg> hashAlgByOid(std::string_view oid);
 Bytes digest(HashAlg, ByteView data);
+Bytes digestPieces(HashAlg, std::span<const ByteView> pieces);  // as if they were one
 
 // PSS salts are as long as the digest. An ECDSA value is r and s side by side, each as long as the curve's
 // order (ecdsa), or their DER sequence as messages and certificates carry it (ecdsaDer).

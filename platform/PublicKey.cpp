@@ -59,6 +59,15 @@ Bytes digest(HashAlg alg, ByteView data) {
     return result;
 }
 
+Bytes digestPieces(HashAlg alg, std::span<const ByteView> pieces) {
+    Bytes result(digestSize(alg));
+    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+    EVP_DigestInit_ex(context.get(), ssl::method(alg), nullptr);
+    for (ByteView piece : pieces) EVP_DigestUpdate(context.get(), piece.data(), piece.size());
+    EVP_DigestFinal_ex(context.get(), result.data(), nullptr);
+    return result;
+}
+
 namespace ssl {
 
 const EVP_MD* method(HashAlg alg) {
