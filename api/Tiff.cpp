@@ -1,0 +1,140 @@
+// TIFF files with a signature on each page.
+
+#include "tiff/Tiff.h"
+
+#include "api/Settings.h"
+#include "api/SignOptions.h"
+#include "api/SignerField.h"
+#include "pdf/PdfHelper.h"
+#include "platform/Files.h"
+#include "platform/Time.h"
+
+#include <memory>
+
+using api::logger;
+using api::textOf;
+using CordelCrypto::CSignMessage;
+
+namespace {
+
+constexpr int badDate = -1040;
+constexpr int notTiff = -10200;
+constexpr int noRoom = -10102;
+constexpr int noSignature = -10300;
+constexpr int noSuchSignature = -10301;
+
+// Callers take signatures one by one, in several calls each, so the file stays in memory until it changes or
+// another one is asked for.
+struct Opened {
+    std::string path;
+    platform::FileFacts facts;
+    CTiff tiff{path};
+};
+std::unique_ptr<Opened> opened;
+
+int openTiff(const char* path, CTiff*& tiff) {
+    const std::string name = textOf(path);
+    const auto facts = platform::fileFacts(name);
+    if (!facts || !platform::isReadable(name)) return CTiff::unreadable;
+    if (!opened || opened->path != name || opened->facts != *facts) {
+        opened.reset();
+        opened.reset(new Opened{name, *facts});
+    }
+    tiff = &opened->tiff;
+    return tiff->isValid() ? 0 : notTiff;
+}
+
+using Reader = int (CTiff::*)(uint32_t index, CPieces&);
+
+int copyOut(const char* path, int signatureIndex, Reader read, uint8_t* buffer, uint32_t* length) {
+    CTiff* tiff = nullptr;
+    CPieces data;
+    const auto index = static_cast<uint32_t>(signatureIndex);
+    int error = openTiff(path, tiff);
+    if (!error) error = (tiff->*read)(index, data);
+    if (error) return error;
+    if (!length || data.size() > UINT32_MAX) return CTiff::unreadable;
+    // Without such a signature the length stays as it was.
+    if (index >= static_cast<uint32_t>(tiff->getSignatureCount())) return 0;
+    if (buffer && *length < data.size()) return noRoom;
+    if (buffer) data.copyTo(buffer);
+    *length = static_cast<uint32_t>(data.size());
+    return 0;
+}
+
+}
+
+int SignTIFFDocument(const char* inputPath, const char* outputPath, int certIndex, const char* date,
+                     SignSessionHandle, int hashAlgorithm, const _ASN1_CERT_BLOB* chain, int chainLength) {
+    platform::LogScope scope(logger, "SignTIFFDocument");
+    auto options = api::signOptions(certIndex, hashAlgorithm, chain, chainLength);
+    const std::string time = textOf(date);
+    options.signingTime = time.empty() ? platform::now().time : CPdfHelper::AdobeDateString2Time(time);
+    if (!options.signingTime) return scope.result(badDate);
+
+    CTiff tiff(textOf(inputPath));
+    if (tiff.getLastError()) return scope.result(tiff.getLastError());
+    try {
+        // No key is used before all pages have turned out to be sound.
+        std::vector<CPieces> pages(tiff.GetPageCount());
+        for (uint32_t i = 0; i < pages.size(); i++)
+            if (int error = tiff.GetPage(i)->GetDataToSign(pages[i])) return scope.result(error);
+        for (uint32_t i = 0; i < pages.size(); i++) tiff.GetPage(i)->CheckWritable();
+
+        for (uint32_t i = 0; i < pages.size(); i++) {
+            platform::Bytes signature;
+            if (int error = CSignMessage::SignPieces(pages[i].views(), options, signature))
+                return scope.result(error);
+            tiff.addSignature(std::move(signature), i);
+        }
+        tiff.writeTo(textOf(outputPath));
+    } catch (const std::exception& error) {
+        logger.error("cannot sign ", textOf(inputPath), ": ", error.what());
+        return scope.result(CTiff::unreadable);
+    }
+    return scope.result(0);
+}
+
+int GetTiffCertField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
+    const int count = GetTiffSignatureCount(path);
+    if (count < 0 || signatureIndex < 0) return noSignature;
+    if (signatureIndex >= count) return noSuchSignature;
+    CPieces signature;
+    if (int error = opened->tiff.getSignature(static_cast<uint32_t>(signatureIndex), signature)) return error;
+    if (signature.size() == 0) return noSignature;
+    api::copySignerField(signature.joined(), field, text, length);
+    return 0;
+}
+
+int GetTiffPageCount(const char* path) {
+    CTiff* tiff = nullptr;
+    const int error = openTiff(path, tiff);
+    return error ? error : static_cast<int>(tiff->GetPageCount());
+}
+
+int GetTiffSignatureCount(const char* path) {
+    CTiff* tiff = nullptr;
+    const int error = openTiff(path, tiff);
+    return error ? error : tiff->getSignatureCount();
+}
+
+int getTiffSignature(const char* path, int signatureIndex, unsigned char* data, uint32_t* length) {
+    return copyOut(path, signatureIndex, &CTiff::getSignature, data, length);
+}
+
+int getTiffSignedData(const char* path, int signatureIndex, char* data, uint32_t* length) {
+    return copyOut(path, signatureIndex, &CTiff::getSignedData, reinterpret_cast<uint8_t*>(data), length);
+}
+
+bool isValidTiff(const char* path) {
+    CTiff* tiff = nullptr;
+    return openTiff(path, tiff) == 0;
+}
+
+int testTiff() {
+    return 0;
+}
+
+void cleanupTiff(const char* path) {
+    if (opened && opened->path == textOf(path)) opened.reset();
+}
