@@ -67,7 +67,7 @@ TEST_F(Filing, SourceGoesOnlyWhenItsSignedCopyIsThere) {
     EXPECT_EQ(Text("in/sub/a.txt"), "-");
 
     Write("in/sub/a.txt", "document");
-    Write("out/sub/a.txt.p7m", "signed, with the document inside");
+    Write("out/sub/a.txt.p7m", "document in its signature");
     EXPECT_TRUE(filing::Store(*m_core, Document(), SignedEnveloped));
     EXPECT_EQ(Text("in/sub/a.txt"), "-");
 }

@@ -48,12 +48,12 @@ bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, 
     if (platform::isSameFile(source, target)) return true;
 
     const bool signedApart = processingMode == SignedDetached || processingMode == TimestampedApart;
-    const platform::Path signedCopy =
+    const platform::Path holder =
         processingMode == SignedEnveloped
             ? PathOf(document.getDestfile() + "." + document.getEnvelopedSigfileExt())
             : target;
     if (signedApart ? platform::moveFile(source, target)
-                    : platform::fileFacts(signedCopy) && ::unlink(source.c_str()) == 0)
+                    : platform::fileFacts(holder) && ::unlink(source.c_str()) == 0)
         return true;
     core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
     Reject(core, document);
