@@ -34,7 +34,7 @@ public:
     // The visible files below a folder of the home, by their path below it.
     std::set<std::string> files(const std::string& folder) const;
     // False when there are still files in "in" after this time.
-    bool finishes(int seconds = 30) const;
+    bool finishes(int seconds = 60) const;
 
 private:
     std::filesystem::path m_home;

@@ -273,12 +273,15 @@ int FilestoreEngine::SignAndFile(CTaskDescriptor& task) {
 
     SignResultDescriptor result;
     const bool isSigned = Sign(&task, &result) == EngineSuccess;
-    if (!isSigned && (result.result == Skipped || result.result == LeftInPlace)) return result.result;
+    if (!isSigned && result.result == Skipped) return Skipped;
 
     // Written anew while the old one was signed: the new document is not to be lost with its name.
     const auto after = platform::fileFacts(text::path(arrived));
-    if (before && after && before->modifiedNanoseconds != after->modifiedNanoseconds) {
-        core.LogEvent(event::Info, event::Signature, arrived, CMsg::Text(10166));
+    const bool replaced = before && after && before->modifiedNanoseconds != after->modifiedNanoseconds;
+    if (replaced) core.LogEvent(event::Info, event::Signature, arrived, CMsg::Text(10166));
+    if (replaced || (!isSigned && result.result == LeftInPlace)) {
+        // The image will be converted again.
+        if (task.converted) ::unlink(text::path(document.getSourcefile()).c_str());
         return LeftInPlace;
     }
 

@@ -1,0 +1,71 @@
+// 2,000 one-page PDFs dropped into a folder: the processor time that the server spends on them beside that of
+// openssl's raw signatures for the same number, and its memory at the first hundred and at the end.
+
+#include <benchmark/benchmark.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
+
+namespace {
+
+constexpr int documents = 2000;
+
+double childSeconds() {
+    rusage usage{};
+    getrusage(RUSAGE_CHILDREN, &usage);
+    const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
+    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
+
+double memoryOf(pid_t process) {
+    std::ifstream pages("/proc/" + std::to_string(process) + "/statm");
+    double all = 0, resident = 0;
+    pages >> all >> resident;
+    return resident * double(sysconf(_SC_PAGESIZE)) / 1e6;
+}
+
+// What "openssl speed" spends on one signature, on one core.
+double rawSignature() {
+    const std::string report = lab::run({"openssl", "speed", "-seconds", "2", "rsa2048"}).text;
+    std::istringstream row(report.substr(report.rfind("rsa 2048 bits") + 13));
+    double seconds = 0;
+    row >> seconds;
+    return seconds;
+}
+
+void folder(benchmark::State& state) {
+    lab::Server server;
+    for (auto _ : state) {
+        server.start();
+        server.stop(SIGTERM);
+        const double start = childSeconds();  // a start without documents
+        server.start();
+        server.stop(SIGTERM);
+        const double idle = childSeconds() - start;
+        for (int i = 0; i < documents; ++i)
+            server.drop(std::to_string(10000 + i) + ".pdf", lab::onePagePdf("page"));
+        const double before = childSeconds();
+        server.start();
+        while (server.files("out").size() < 100) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        state.counters["MB_at_100"] = memoryOf(server.process());
+        if (!server.finishes(300)) state.SkipWithError("not finished");
+        state.counters["MB_at_end"] = memoryOf(server.process());
+        server.stop(SIGTERM);
+        const double spent = (childSeconds() - before - idle) / documents, raw = rawSignature();
+        state.counters["ms_per_document"] = spent * 1000;
+        state.counters["ms_raw_signature"] = raw * 1000;
+        state.counters["times_raw"] = spent / raw;
+    }
+}
+
+}
+
+BENCHMARK(folder)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_MAIN();

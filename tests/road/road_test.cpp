@@ -1,0 +1,219 @@
+// The whole road: documents dropped into the folder of a running server, judged by other people's programs.
+// The time-stamp authority, the certificates and the server are real; all servers run in a German locale.
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <random>
+#include <thread>
+
+#include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using lab::Server;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+std::pair<std::string, std::string> timestampsFrom(const std::string& url) {
+    return {"<tsa></tsa>", "<tsa>" + url + "</tsa>"};
+}
+const std::pair<std::string, std::string> stampedPdfs{"<pdf>PDF_SIG</pdf>", "<pdf>PDF_TIMESTAMP_SIG</pdf>"};
+
+std::string text(const fs::path& file) {
+    const platform::Bytes content = lab::readFile(file);
+    return {content.begin(), content.end()};
+}
+
+void expectSigned(const fs::path& pdf) {
+    EXPECT_TRUE(lab::pdfSignaturesValid(pdf)) << pdf;
+    EXPECT_TRUE(lab::pdfSound(pdf)) << pdf;
+}
+
+// The names of `count` PDFs, dropped one after the other.
+std::set<std::string> dropMany(const Server& server, int count) {
+    std::set<std::string> names;
+    for (int i = 0; i < count; ++i) {
+        const std::string name = std::to_string(1000 + i) + ".pdf";
+        server.drop(name, lab::onePagePdf(name));
+        names.insert(name);
+    }
+    return names;
+}
+
+template <class Condition>
+void waitUntil(const Server& server, Condition condition) {
+    const auto end = std::chrono::steady_clock::now() + 30s;
+    while (!condition()) {
+        ASSERT_LT(std::chrono::steady_clock::now(), end) << server.output();
+        std::this_thread::sleep_for(1ms);
+    }
+}
+
+// Each signed exactly once, with its own text in it.
+void expectAllSigned(const Server& server, const std::set<std::string>& names) {
+    EXPECT_EQ(server.files("out"), names);
+    EXPECT_THAT(server.files("error"), IsEmpty());
+    const std::vector<std::string> list(names.begin(), names.end());
+    std::atomic<size_t> next = 0;
+    std::vector<std::jthread> judges;
+    for (int i = 0; i < 4; ++i)
+        judges.emplace_back([&] {
+            for (size_t n; (n = next++) < list.size();) {
+                const fs::path pdf = server.path("out") / list[n];
+                EXPECT_TRUE(lab::pdfSignaturesValid(pdf)) << pdf;
+                EXPECT_TRUE(text(pdf).starts_with(lab::onePagePdf(list[n]))) << pdf;
+            }
+        });
+}
+
+}
+
+TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
+    Server server(
+        {stampedPdfs,
+         timestampsFrom(lab::get().tsaUrl()),
+         {"<xml>SMIME_DETACHED</xml>", "<xml>SMIME_EMBEDDED</xml>"},
+         {"<priority>1</priority>", "<priority>1</priority><metafiles><enabled>true</enabled></metafiles>"}});
+    const std::string page = lab::onePagePdf("Hello"), quoted = "Übersicht 'März' \"neu\" & alt.pdf";
+    lab::writeFile(server.path("out/known.pdf"), platform::bytesOf("of yesterday"));
+    lab::writeFile(server.path("page.pdf"), platform::bytesOf(page));
+    ASSERT_EQ(lab::run({"qpdf", "--encrypt", "", "owner", "256", "--", server.path("page.pdf"),
+                        server.path("in/locked.pdf")})
+                  .code,
+              0);
+    for (const std::string& name : {quoted, std::string("known.pdf"), std::string("a/b/deep.pdf")})
+        server.drop(name, page);
+    server.drop("Größe.txt", "Größe: 3,5 m");
+    server.drop("order.xml", "<order/>");
+    server.drop("broken.pdf", page.substr(0, 200));
+    server.drop("empty.pdf", "");
+    server.drop("empty.txt", "");
+    server.drop("with reason.pdf.task",
+                "<?xml version='1.0' encoding='UTF-8'?><MetaInformation><Reason>Prüfung</Reason>"
+                "<Location>Köln</Location></MetaInformation>");
+    server.drop("with reason.pdf", page);
+    server.start();
+
+    // A copy that takes its time is left alone until it is complete.
+    const int slow = ::open(server.path("in/slow.pdf").c_str(), O_WRONLY | O_CREAT, 0644);
+    ASSERT_EQ(::write(slow, page.data(), 300), 300);
+    std::this_thread::sleep_for(2500ms);
+    EXPECT_EQ(server.files("in").count("slow.pdf"), 1u);
+    ASSERT_EQ(::write(slow, page.data() + 300, page.size() - 300), ssize_t(page.size() - 300));
+    ::close(slow);
+
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_EQ(server.stop(SIGTERM), 0);
+
+    const fs::path out = server.path("out");
+    for (const std::string& name :
+         {quoted, std::string("known.pdf"), std::string("a/b/deep.pdf"), std::string("slow.pdf")})
+        expectSigned(out / name);
+    expectSigned(out / "with reason.pdf");
+    EXPECT_THAT(text(out / "with reason.pdf"), AllOf(HasSubstr("/Reason (Pr\xFC"
+                                                               "fung)"),
+                                                     HasSubstr("/Location (K\xF6ln)")));
+    EXPECT_TRUE(lab::isPdfTimestamped(out / "slow.pdf"));
+    EXPECT_THAT(text(out / "known.pdf"), HasSubstr("/SubFilter"));
+    EXPECT_EQ(text(out / "Größe.txt"), "Größe: 3,5 m");
+    EXPECT_TRUE(lab::cmsVerifies(out / "Größe.txt.p7s", out / "Größe.txt"));
+    EXPECT_TRUE(lab::cmsVerifies(out / "order.xml.p7m"));
+    EXPECT_FALSE(fs::exists(out / "order.xml"));
+    EXPECT_TRUE(fs::exists(out / "with reason.pdf.task"));
+
+    const std::string said = server.output();
+    EXPECT_EQ(text(server.path("error/broken.pdf")), page.substr(0, 200)) << said;
+    EXPECT_TRUE(fs::exists(server.path("error/empty.pdf")));
+    EXPECT_TRUE(fs::exists(server.path("error/locked.pdf")));
+    EXPECT_THAT(said, HasSubstr("broken.pdf"));
+}
+
+TEST(Road, NothingIsLostWhereTheErrorFolderTakesNothing) {
+    Server server;
+    fs::create_directory(server.path("error/broken.pdf"));  // holds its name against root, too
+    server.drop("broken.pdf", "%PDF-1.7 and no more");
+    server.drop("good.pdf", lab::onePagePdf("good"));
+    server.start();
+    std::this_thread::sleep_for(2500ms);
+    EXPECT_THAT(server.files("in"), UnorderedElementsAre("broken.pdf"));
+    EXPECT_EQ(text(server.path("in/broken.pdf")), "%PDF-1.7 and no more");
+    fs::remove(server.path("error/broken.pdf"));
+    EXPECT_TRUE(server.finishes()) << server.output();
+    EXPECT_THAT(server.files("error"), UnorderedElementsAre("broken.pdf"));
+    EXPECT_THAT(server.files("out"), UnorderedElementsAre("good.pdf"));
+}
+
+TEST(Road, TimeStampServerGoesAndComesBack) {
+    Server server({stampedPdfs, timestampsFrom(lab::get().tsaUrl())});
+    lab::get().tsaWorks = false;
+    server.drop("a.pdf", lab::onePagePdf("a"));
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_THAT(server.files("out"), IsEmpty());  // not without the time stamp that was ordered
+    ASSERT_THAT(server.files("error"), UnorderedElementsAre("a.pdf"));
+
+    lab::get().tsaWorks = true;
+    fs::rename(server.path("error/a.pdf"), server.path("in/a.pdf"));
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_TRUE(lab::isPdfTimestamped(server.path("out/a.pdf")));
+}
+
+TEST(Road, EndsWithinABatchAndGoesOnAfterwards) {
+    Server server;
+    const auto names = dropMany(server, 60);
+    server.start();
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("out").size() >= 10; }));
+    EXPECT_EQ(server.stop(SIGTERM), 0);
+
+    // At this moment nothing is half done.
+    const auto waiting = server.files("in"), done = server.files("out");
+    EXPECT_EQ(waiting.size() + done.size(), names.size());
+    EXPECT_FALSE(waiting.empty());
+    for (const std::string& name : waiting) EXPECT_EQ(text(server.path("in") / name), lab::onePagePdf(name));
+    std::map<std::string, fs::file_time_type> signedAt;
+    for (const std::string& name : done) signedAt[name] = fs::last_write_time(server.path("out") / name);
+
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+    expectAllSigned(server, names);
+    for (const auto& [name, time] : signedAt) EXPECT_EQ(fs::last_write_time(server.path("out") / name), time);
+}
+
+TEST(Road, SurvivesBeingKilledAtAnyMoment) {
+    Server server;
+    const auto names = dropMany(server, 200);
+    std::mt19937 random{std::random_device()()};
+    std::map<std::string, fs::file_time_type> signedAt;
+    for (int kills = 0; kills < 8; ++kills) {
+        const size_t before = server.files("out").size();
+        server.start();
+        ASSERT_NO_FATAL_FAILURE(waitUntil(
+            server, [&] { return server.files("out").size() > before || server.files("in").empty(); }));
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 60'000));
+        EXPECT_EQ(server.stop(SIGKILL), 128 + SIGKILL);
+        for (const std::string& name : names) {
+            const fs::path in = server.path("in") / name, out = server.path("out") / name;
+            if (fs::exists(in)) {
+                EXPECT_EQ(text(in), lab::onePagePdf(name));
+            }
+            if (!fs::exists(out)) continue;
+            const auto time = fs::last_write_time(out);
+            EXPECT_EQ(signedAt.emplace(name, time).first->second, time) << name << " was signed twice";
+        }
+    }
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+    expectAllSigned(server, names);
+}
