@@ -4,7 +4,6 @@
 #include "api/SignerField.h"
 #include "crypto/CertHandler.h"
 #include "crypto/PKCS7.h"
-#include "der/Asn1.h"
 #include "der/TokHelp.h"
 #include "pdf/PdfDoc.h"
 #include "pdf/PdfHelper.h"
@@ -65,17 +64,6 @@ void copyCertificateField(const std::optional<CordelCrypto::CCertRecord>& certif
     if (!value || !text) return;
     const int count = api::copyText(*value, text, cordelapi_room::certificateField);
     if (length) *length = count;
-}
-
-/// A time-stamp response is a status and the token; a file may also hold the token alone.
-ByteView findToken(ByteView response) {
-    CASN1::Cursor first(response);
-    if (first.tag() != CASN1::Sequence) return {};
-    const uint8_t* const end = first.end();
-    first.into();
-    if (first.tag() == CASN1::ObjectIdentifier) return response;
-    first.next();
-    return first.before(end) && first.tag() == CASN1::Sequence ? first.element() : ByteView();
 }
 
 }
@@ -168,7 +156,7 @@ int GetTsrCertField(const char* path, int signatureIndex, const char* field, cha
     if (signatureIndex != -1) return GetSignatureCertField(path, signatureIndex, field, text, length);
     Bytes response;
     if (const int result = readMessage(path, signatureIndex, response)) return result;
-    const ByteView token = findToken(response);
+    const ByteView token = CPKCS7::FindTimestamp(response);
     if (token.empty()) return noTimestamp;
     api::copySignerField(token, field, text, length);
     return 0;

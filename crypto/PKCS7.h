@@ -45,6 +45,8 @@ public:
     // message is no signature or has no such signer.
     static bool AddTimeStamp(platform::Bytes& message, platform::ByteView token, int signer = 0);
 
+    // The token in a server's response; a file may also hold the token alone. Empty for anything else.
+    static platform::ByteView FindTimestamp(platform::ByteView response);
     // A time stamp by itself, and its TSTInfo.
     static bool IsTimestamp(platform::ByteView message);
     // 1, also for another message, which gives no TSTInfo; -1: unreadable

@@ -80,6 +80,16 @@ bool CPKCS7::AddTimeStamp(Bytes& message, ByteView token, int signer) {
     return true;
 }
 
+ByteView CPKCS7::FindTimestamp(ByteView response) {
+    CASN1::Cursor first(response);
+    if (first.tag() != CASN1::Sequence) return {};
+    const uint8_t* const end = first.end();
+    first.into();
+    if (first.tag() == CASN1::ObjectIdentifier) return response;
+    first.next();  // behind the status
+    return first.before(end) && first.tag() == CASN1::Sequence ? first.element() : ByteView();
+}
+
 bool CPKCS7::IsTimestamp(ByteView message) {
     const auto read = platform::readCms(message);
     return read && read->contentType == tstInfoType;

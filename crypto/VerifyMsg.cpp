@@ -5,6 +5,7 @@
 #include "crypto/CertInfo.h"
 #include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
+#include "der/TextEncoding.h"
 #include "der/TstInfo.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
@@ -131,7 +132,7 @@ int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Opt
 bool CVerifyMsg::IsNameEqualToCN(ByteView certificate, std::string_view name) {
     const auto facts = platform::certFacts(certificate);
     if (!facts) return false;
-    const std::string subject = platform::x500Text(facts->subject);
+    const std::string subject = utf8ToWindows1252(platform::x500Text(facts->subject));
     const auto part = [&](const std::string& key) {
         const auto at = (", " + subject).find(", " + key + "=");
         if (at == std::string::npos) return std::string();

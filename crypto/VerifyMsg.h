@@ -65,7 +65,8 @@ public:
     /// The same for data that the caller has hashed, by the algorithm that the token names.
     static int CheckTSRHash(platform::ByteView token, platform::ByteView hash, const Options& options);
 
-    /// Whether this person is the certificate's: the name is part of the subject, or given name and surname.
+    /// Whether this person is the certificate's: the name (Windows-1252) is part of the subject, or made of
+    /// its given name and surname.
     static bool IsNameEqualToCN(platform::ByteView certificate, std::string_view name);
 
 private:

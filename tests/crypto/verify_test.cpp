@@ -234,7 +234,9 @@ TEST(Verify, TimeStamps) {
 
 TEST(Verify, NameOfTheSigner) {
     const auto certificate = lab::get().der("p256");
-    EXPECT_TRUE(V::IsNameEqualToCN(certificate, "Test Prüferin P-256"));
+    EXPECT_TRUE(V::IsNameEqualToCN(certificate,
+                                   "Test Pr\xFC"
+                                   "ferin P-256"));
     EXPECT_FALSE(V::IsNameEqualToCN(certificate, "Test Signer RSA"));
     certificates(R"(
 openssl req -config /dev/null -x509 -nodes -newkey rsa:2048 -keyout person.key -out person.pem \

@@ -1,0 +1,23 @@
+// What the checks of signatures have in common for all kinds of documents.
+#pragma once
+
+#include <string>
+
+#include "crypto/VerifyMsg.h"
+
+namespace api {
+
+/// The reports differ a little in the order and the words of their reasons.
+enum class Report { pdf, pdfExt, detached, detachedExt, timestamp };
+
+/// German text about a result, in Windows-1252. The index counts the signatures of a PDF; others have one.
+std::string checkReport(Report kind, int result, int signatureIndex = -1);
+
+/// Writes the report, if there is room for one, and gives the result back.
+int report(Report kind, int result, char* buffer, int signatureIndex = -1);
+
+/// From the arguments of a check function.
+CordelCrypto::CVerifyMsg::Options checkOptions(uint32_t checks, uint32_t revocation,
+                                               const char* revocationLocation, int validityModel);
+
+}

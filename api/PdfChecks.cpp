@@ -1,0 +1,172 @@
+// Checks of the signatures in a PDF.
+
+#include <strings.h>
+
+#include "api/CheckReport.h"
+#include "api/Settings.h"
+#include "crypto/CertRecord.h"
+#include "crypto/Hash.h"
+#include "crypto/PKCS7.h"
+#include "der/Asn1.h"
+#include "der/TextEncoding.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfHelper.h"
+#include "pdf/PdfInfo.h"
+
+using api::checkOptions;
+using api::Report;
+using api::textOf;
+using CordelCrypto::CPKCS7;
+using CordelCrypto::CVerifyMsg;
+using platform::Bytes;
+using platform::bytesOf;
+using platform::ByteView;
+
+namespace {
+
+constexpr int none = -1;
+constexpr int noSuchSignature = -2;
+constexpr int chainModel = 1;
+constexpr uint32_t checkName = 0x2;
+constexpr uint32_t otherName = 0x20;
+
+std::string countText(int count) {
+    return "Anzahl der Signaturen: " + std::to_string(count) + ". \r\n";
+}
+const std::string nothingToCheck = utf8ToWindows1252(" Nichts zu Prüfen!\r\n");
+
+std::string field(CPdf& pdf, int index, CPdf::SignatureField code) {
+    std::string value;
+    pdf.GetSignatureField(index, code, value);
+    return value;
+}
+
+/// The signer as the PDF names him, in Windows-1252.
+std::string signerName(CPdf& pdf, int index) {
+    const std::string name = CPdfHelper::RemoveLiteralEscapeSeq(field(pdf, index, CPdf::NAME));
+    if (!name.starts_with("\xFE\xFF")) return name;
+    std::u16string text;
+    for (size_t i = 2; i + 1 < name.size(); i += 2)
+        text += static_cast<char16_t>(static_cast<uint8_t>(name[i]) << 8 | static_cast<uint8_t>(name[i + 1]));
+    return utf16ToWindows1252(text);
+}
+
+bool isSigner(ByteView certificate, const std::string& name) {
+    const auto record = CordelCrypto::CCertRecord::of(certificate);
+    if (!record) return false;
+    return name.empty() || (record->GetSubject().find("CN=") != std::string::npos &&
+                            CVerifyMsg::IsNameEqualToCN(certificate, name));
+}
+
+/// A result of CVerifyMsg, or an error of the PDF's reader.
+int checkSignature(CPdf& pdf, int index, CVerifyMsg::Options options, Report kind, std::string& report) {
+    std::array<std::string_view, 2> ranges;
+    if (const int error = pdf.GetSignatureBlob(index, ranges)) return error;
+    Bytes content(ranges[0].begin(), ranges[0].end());
+    content.insert(content.end(), ranges[1].begin(), ranges[1].end());
+    const std::string subFilter = field(pdf, index, CPdf::SUBFILTER);
+    const auto is = [&](const char* name) { return strcasecmp(subFilter.c_str(), name) == 0; };
+    if (const auto date = CPdfHelper::AdobeDateString2Time(field(pdf, index, CPdf::DATE)))
+        options.signingTime = platform::toFileTime(*date);
+
+    int result = 0;
+    Bytes signer;
+    if (is("/adbe.x509.rsa_sha1")) {
+        std::string certificate, value;
+        if (pdf.GetSignaturePKCS1Cert(index, 0, certificate) != 0 ||
+            pdf.GetSignaturePKCS1(index, value) != 0) {
+            constexpr int noValue = -117;
+            report = utf8ToWindows1252(
+                "Der PKCS#1-Inhalt der Signatur konnte nicht gefunden und überprüft werden.\r\n");
+            return noValue;
+        }
+        signer.assign(certificate.begin(), certificate.end());
+        result = CVerifyMsg::CheckSignPKCS1Detached(signer, CASN1::Cursor(bytesOf(value)).content(), content,
+                                                    options);
+    } else {
+        std::string message;
+        if (const int error = pdf.GetSignaturePKCS7(index, message)) return error;
+        // The signed attribute says more than the PDF's own date, which anybody can write.
+        if (const int64_t time = CPKCS7::GetSigningTime(bytesOf(message)))
+            options.signingTime = platform::toFileTime(time);
+        if (is("/adbe.pkcs7.sha1")) {
+            // What is signed is the message's own content: the digest of the document.
+            constexpr int sha1 = 1;
+            const auto stated = CPKCS7::GetData(bytesOf(message));
+            result = CVerifyMsg::CheckSign(bytesOf(message), {}, options);
+            if (result != CVerifyMsg::unreadable && options.checks & CVerifyMsg::integrity &&
+                stated != CordelCrypto::CHash::calculateHashBin(content, sha1))
+                result |= static_cast<int>(0x80000000 | CVerifyMsg::badSignature);
+        } else if (is("/etsi.rfc3161")) {
+            result = CVerifyMsg::CheckTSR(bytesOf(message), content, options);
+        } else {
+            result = CVerifyMsg::CheckSign(bytesOf(message), content, options);
+        }
+        signer = CPKCS7::GetSignerCertEx(bytesOf(message), 0);
+    }
+    if (result != CVerifyMsg::unreadable && options.checks & checkName &&
+        !isSigner(signer, signerName(pdf, index)))
+        result |= static_cast<int>(0x80000000 | otherName);
+    report = api::checkReport(kind, result, index);
+    return result;
+}
+
+int checkOne(const char* path, int index, const CVerifyMsg::Options& options, Report kind, char* buffer) {
+    CPdf pdf;
+    const int error = pdf.Open(textOf(path));
+    const int count = error ? error : pdf.PdfGetNumSignatures();
+    std::string report;
+    int result = 0;
+    if (error && kind == Report::pdf) {
+        result = error;
+    } else if (count == 0) {
+        result = none;
+        report = countText(count) + nothingToCheck;
+    } else if (index >= count) {
+        result = noSuchSignature;
+        report = countText(count) + " Signaturindex zu hoch (" + std::to_string(index) +
+                 ") ( 0 - GetNumSign() ).\r\n" + nothingToCheck;
+    } else {
+        result = checkSignature(pdf, index, options, kind, report);
+    }
+    if (buffer) api::copyText(report, buffer, cordelapi_room::report);
+    return result;
+}
+
+}
+
+int CheckSignature(const char* path, int signatureIndex, uint32_t checks, uint32_t revocation,
+                   const char* revocationLocation, char* report) {
+    constexpr size_t longestPath = 256;
+    constexpr int pathTooLong = -1007;
+    if (textOf(path).size() > longestPath) return pathTooLong;
+    return checkOne(path, signatureIndex, checkOptions(checks, revocation, revocationLocation, chainModel),
+                    Report::pdf, report);
+}
+API_ALIAS(CheckSignature);
+
+int CheckSignatureExt(const char* path, int signatureIndex, uint32_t checks, uint32_t revocation,
+                      const char* revocationLocation, char* report, int validityModel) {
+    return checkOne(path, signatureIndex, checkOptions(checks, revocation, revocationLocation, validityModel),
+                    Report::pdfExt, report);
+}
+
+int CheckSignatures(const char* path, uint32_t checks, uint32_t revocation, const char* revocationLocation,
+                    char* report) {
+    CPdf pdf;
+    const int error = pdf.Open(textOf(path));
+    const int count = error ? 0 : pdf.PdfGetNumSignatures();
+    const auto options = checkOptions(checks, revocation, revocationLocation, chainModel);
+    int result = error ? error : count ? 0 : none;
+    std::string text = error ? "" : countText(count) + (count ? "" : nothingToCheck);
+    for (int i = 0; i < count; ++i) {
+        std::string one;
+        result |= checkSignature(pdf, i, options, Report::pdf, one);
+        text += one;
+    }
+    const auto room = cordelapi_room::report * (static_cast<size_t>(count) + 1);
+    if (report) api::copyText(text, report, room);
+    CPdfInfo::clearSigFieldList();
+    return result;
+}
+API_ALIAS(CheckSignatures);

@@ -1,0 +1,104 @@
+// Checks of signatures and time stamps in files of their own.
+
+#include <fstream>
+
+#include "api/CheckReport.h"
+#include "api/Settings.h"
+#include "crypto/PKCS7.h"
+#include "crypto/TimeStamp.h"
+#include "der/MessageDigest.h"
+#include "platform/Files.h"
+
+using api::checkOptions;
+using api::Report;
+using api::textOf;
+using CordelCrypto::CPKCS7;
+using CordelCrypto::CVerifyMsg;
+using platform::Bytes;
+
+namespace {
+
+constexpr int noData = -1001;
+constexpr int noContent = -115;
+constexpr int noTimestamp = -120;
+constexpr auto noSignatureFile = static_cast<int>(0x81000002);
+constexpr auto noTimestampFile = static_cast<int>(0x81000004);
+constexpr auto noStampedFile = static_cast<int>(0x81000008);
+
+void clear(char* report) {
+    if (report) *report = '\0';
+}
+
+int checkDetached(const char* dataPath, const char* signaturePath, const CVerifyMsg::Options& options,
+                  Report kind, char* report) {
+    clear(report);
+    const auto data = platform::readFile(textOf(dataPath));
+    if (!data) return noData;
+    const auto signature = platform::readFile(textOf(signaturePath));
+    if (!signature) return noSignatureFile;
+    return api::report(kind, CVerifyMsg::CheckSign(*signature, *data, options), report);
+}
+
+/// Piece by piece, since the data may be larger than the memory. Nothing if the file can't be read, no octets
+/// if it is empty.
+std::optional<Bytes> digestOf(const std::string& path, int algorithm) {
+    constexpr int sha256 = 4;
+    auto digest = makeDigest(algorithm);
+    if (!digest) digest = makeDigest(sha256);
+    std::ifstream file(path, std::ios::binary);
+    if (!file) return {};
+    Bytes block(1 << 20);
+    bool empty = true;
+    while (file.read(reinterpret_cast<char*>(block.data()), std::ssize(block)), file.gcount() > 0) {
+        digest->AddData(platform::ByteView(block).first(static_cast<size_t>(file.gcount())));
+        empty = false;
+    }
+    if (file.bad()) return {};
+    return empty ? Bytes() : digest->finish();
+}
+
+}
+
+int CheckDetachedSignature(const char* dataPath, const char* signaturePath, uint32_t checks,
+                           uint32_t revocation, const char* revocationLocation, char* report) {
+    constexpr int chainModel = 1;
+    return checkDetached(dataPath, signaturePath,
+                         checkOptions(checks, revocation, revocationLocation, chainModel), Report::detached,
+                         report);
+}
+API_ALIAS(CheckDetachedSignature);
+
+int CheckDetachedSignatureExt(const char* dataPath, const char* signaturePath, uint32_t checks,
+                              uint32_t revocation, const char* revocationLocation, char* report,
+                              int validityModel) {
+    return checkDetached(dataPath, signaturePath,
+                         checkOptions(checks, revocation, revocationLocation, validityModel),
+                         Report::detachedExt, report);
+}
+
+int CheckEnvelopedSignatureExt(const char* signaturePath, uint32_t checks, uint32_t revocation,
+                               const char* revocationLocation, char* report, int validityModel) {
+    clear(report);
+    const auto signature = platform::readFile(textOf(signaturePath));
+    if (!signature) return noSignatureFile;
+    if (!CPKCS7::isEnveloped(*signature)) return noContent;
+    const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
+    return api::report(Report::detachedExt, CVerifyMsg::CheckSign(*signature, {}, options), report);
+}
+
+int CheckTsrExt(const char* dataPath, const char* responsePath, uint32_t checks, uint32_t revocation,
+                const char* revocationLocation, char* report, int validityModel) {
+    clear(report);
+    if (!platform::isReadable(textOf(dataPath))) return noStampedFile;
+    const auto response = platform::readFile(textOf(responsePath));
+    if (!response) return noTimestampFile;
+    const auto token = CPKCS7::FindTimestamp(*response);
+    if (token.empty()) return noTimestamp;
+    const auto tstInfo = CPKCS7::GetData(token);
+    if (!tstInfo || tstInfo->empty()) return noContent;
+
+    const auto hash = digestOf(textOf(dataPath), CordelCrypto::CTimeStamp::getTimeStampHashAlgo(*tstInfo));
+    if (!hash) return noStampedFile;
+    const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
+    return api::report(Report::timestamp, CVerifyMsg::CheckTSRHash(token, *hash, options), report);
+}
