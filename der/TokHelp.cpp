@@ -242,3 +242,20 @@ std::string base64_encode(std::span<const uint8_t> bytes) {
                         static_cast<int>(std::min(piece, bytes.size() - done)));
     return text;
 }
+
+std::string base64_decode(std::string_view text) {
+    constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    std::string result;
+    uint32_t bits = 0;
+    int count = 0;
+    for (const char c : text) {
+        const size_t value = Alphabet.find(c);
+        if (value == Alphabet.npos) break;
+        bits = bits << 6 | static_cast<uint32_t>(value);
+        count += 6;
+        if (count < 8) continue;
+        count -= 8;
+        result += static_cast<char>(bits >> count & 0xff);
+    }
+    return result;
+}

@@ -100,3 +100,5 @@ private:
 };
 
 std::string base64_encode(std::span<const uint8_t> bytes);  // in one line
+// Decodes up to the first character that is not in the alphabet.
+std::string base64_decode(std::string_view text);

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "der/MessageDigest.h"
+#include "der/TokHelp.h"
 #include "pdf/Concat.h"
 #include "pdf/Numbers.h"
 #include "pdf/PdfHelper.h"

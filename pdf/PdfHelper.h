@@ -122,6 +122,3 @@ public:
                                                          Corner corner, int originX, int originY,
                                                          const Box& box);
 };
-
-// Decodes up to the first character that is not in the alphabet.
-std::string base64_decode(std::string_view text);

@@ -124,20 +124,3 @@ std::optional<std::string> CPdfHelper::TransformxRef(std::string data, int predi
     data.resize(rows * columns);
     return data;
 }
-
-std::string base64_decode(std::string_view text) {
-    constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-    std::string result;
-    uint32_t bits = 0;
-    int count = 0;
-    for (const char c : text) {
-        const size_t value = Alphabet.find(c);
-        if (value == Alphabet.npos) break;
-        bits = bits << 6 | static_cast<uint32_t>(value);
-        count += 6;
-        if (count < 8) continue;
-        count -= 8;
-        result += static_cast<char>(bits >> count & 0xff);
-    }
-    return result;
-}

@@ -116,6 +116,10 @@ TEST(TokHelp, WritesHexAndBase64) {
     const std::string text = base64_encode(bytesOf(large));
     EXPECT_EQ(text.size(), (large.size() + 2) / 3 * 4);
     EXPECT_EQ(text.substr(text.size() - 8), "YWFhYQ==");
+
+    EXPECT_EQ(base64_decode("SGFsbG8="), "Hallo");
+    EXPECT_EQ(base64_decode("SGFsbG8"), "Hallo");
+    EXPECT_EQ(base64_decode("SGFs\nbG8="), "Hal");
 }
 
 }

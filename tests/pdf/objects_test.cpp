@@ -204,8 +204,6 @@ TEST(PdfHelper, Bytes) {
         EXPECT_EQ(length(hex), 0u) << hex;
 
     EXPECT_EQ(CPdfHelper::StringToHex("<4a 4B\r\n5>"), "JKP");
-    EXPECT_EQ(base64_decode("SGFsbG8="), "Hallo");
-    EXPECT_EQ(base64_decode("SGFs\nbG8="), "Hal");
     EXPECT_EQ(CPdfHelper::StripBrackets(" [ 12 0 R ] ", '[', ']'), " 12 0 R ");
     EXPECT_EQ(numbers::real(0.24, 2), "0.24");
     EXPECT_EQ(numbers::padded(1200, 10), "0000001200");
