@@ -1,0 +1,174 @@
+#include "demail/DeMail.h"
+
+#include <algorithm>
+
+#include "demail/LineBreaks.h"
+#include "der/TokHelp.h"
+#include "platform/Bytes.h"
+#include "platform/Log.h"
+
+namespace {
+
+const platform::Logger logger("CordelDeMail.DeMail");
+
+constexpr std::string_view lineBreak = "\r\n";
+constexpr std::string_view blanks = " \t\r\n";
+
+// Locale-independent, as names of headers are ASCII.
+std::string toLower(std::string text) {
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+    return text;
+}
+
+std::string withoutBlanks(std::string text) {
+    std::erase_if(text, [](char c) { return blanks.find(c) != blanks.npos; });
+    return text;
+}
+
+// An empty part counts, unless it is the last one.
+std::vector<std::string> split(std::string_view text, char separator) {
+    std::vector<std::string> parts;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find(separator), text.size());
+        parts.emplace_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return parts;
+}
+
+// The length of the first header: up to a line break that no blank follows, else all there is.
+size_t headerLength(std::string_view text) {
+    size_t length = 0;
+    do {
+        length = text.find('\n', length);
+        if (length == text.npos) return text.size();
+        ++length;
+    } while (length < text.size() && (text[length] == ' ' || text[length] == '\t'));
+    return length;
+}
+
+}
+
+DeMail::DeMail(std::unique_ptr<std::istream> stream, int64_t begin, int64_t end)
+    : m_stream(std::move(stream)) {
+    m_stream->clear();  // it may have been read to its end
+    m_stream->seekg(0, std::ios::end);
+    const int64_t size = std::max<int64_t>(m_stream->tellg(), 0);
+    begin = std::max<int64_t>(begin, 0);
+    end = end < 0 ? size : std::min(end, size);
+    logger.debug("message from ", begin, " to ", end);
+    if (begin >= end) return;
+    findBody(readHeaders(begin, end), end);
+    readIntegrity();
+}
+
+int64_t DeMail::readHeaders(int64_t begin, int64_t end) {
+    // The header that crosses the limit still counts. What has no line break for so long is no header.
+    constexpr int64_t room = 1 << 20;
+    const std::string block = read(begin, std::min(end, begin + room));
+    std::string_view rest = block;
+    do {
+        const std::string_view header = rest.substr(0, headerLength(rest));
+        rest.remove_prefix(header.size());
+        char previous = '\r';
+        std::string line = withCrLf(header, previous);
+        std::string name = toLower(line.substr(0, line.find(':')));
+        m_headers.emplace(std::move(name), std::move(line));
+    } while (!rest.empty() && !CTokHelp::isLineEnd(rest.front()) &&
+             std::ssize(block) - std::ssize(rest) <= maxHeaderLength);
+
+    if (rest.starts_with(lineBreak))
+        rest.remove_prefix(2);
+    else if (!rest.empty() && CTokHelp::isLineEnd(rest.front()))
+        rest.remove_prefix(1);
+    return begin + std::ssize(block) - std::ssize(rest);
+}
+
+void DeMail::findBody(int64_t begin, int64_t end) {
+    constexpr int64_t step = 4096;
+    m_bodyBegin = begin;
+    for (m_bodyEnd = end; m_bodyEnd > begin;) {
+        const int64_t from = std::max(begin, m_bodyEnd - step);
+        const size_t last = read(from, m_bodyEnd).find_last_not_of(lineBreak);
+        m_bodyEnd = last == std::string::npos ? from : from + static_cast<int64_t>(last) + 1;
+        if (last != std::string::npos) break;
+    }
+}
+
+void DeMail::readIntegrity() {
+    for (const std::string& token : split(withoutBlanks(getHeaderValue("x-de-mail-integrity")), ';')) {
+        const size_t equals = token.find('=');
+        if (equals != token.npos)
+            m_integrityTokens.emplace(token.substr(0, equals), token.substr(equals + 1));
+    }
+    m_hashedHeaderNames = split(getIntegrityToken("h"), ':');
+    for (const std::string& name : m_hashedHeaderNames) m_headerDataToHash += getHeader(name);
+
+    // The integrity header itself comes last, without the value that is made of all this.
+    std::string line = getHeader("x-de-mail-integrity");
+    const size_t tag = line.find("b=");
+    const size_t end = line.find(';', tag);
+    if (tag == line.npos || end == line.npos || end == tag + 2) return;
+    line.erase(tag + 2, end - tag - 2);
+    CTokHelp::trimRight(line, blanks);
+    m_headerDataToHash += line;
+}
+
+std::string DeMail::getHeader(const std::string& name) const {
+    const auto found = m_headers.find(name);
+    return found == m_headers.end() ? std::string() : found->second;
+}
+
+std::string DeMail::getHeaderValue(const std::string& name) const {
+    std::string value = getHeader(name);
+    value.erase(0, value.find(':') + 1);
+    if (value.starts_with(' ')) value.erase(0, 1);
+    CTokHelp::trimRight(value, lineBreak);
+    return value;
+}
+
+std::string DeMail::getIntegrityToken(const std::string& tag) const {
+    const auto found = m_integrityTokens.find(tag);
+    return found == m_integrityTokens.end() ? std::string() : found->second;
+}
+
+bool DeMail::getIsSigned() const {
+    return getIntegrityToken("q") == "x-header/x-de-mail-signature-certificate";
+}
+
+std::string DeMail::getHashAlgorithm() const {
+    const std::string algorithm = getIntegrityToken("a");  // such as sha256/rsa
+    return toLower(algorithm.substr(0, algorithm.find('/')));
+}
+
+std::string DeMail::getDeMailVersion() const {
+    return toLower(getHeaderValue("x-de-mail-version"));
+}
+
+std::string DeMail::getSignerCertificate() const {
+    return withoutBlanks(getHeaderValue("x-de-mail-signature-certificate"));
+}
+
+void DeMail::populateHeaderHash(IMessageDigest& digest) const {
+    digest.Reset();
+    digest.AddData(platform::bytesOf(m_headerDataToHash));
+}
+
+void DeMail::populateBodyHash(IMessageDigest& digest) const {
+    constexpr int64_t step = 1 << 16;
+    digest.Reset();
+    char previous = '\r';
+    for (int64_t at = m_bodyBegin; at < m_bodyEnd; at += step)
+        digest.AddData(platform::bytesOf(withCrLf(read(at, std::min(at + step, m_bodyEnd)), previous)));
+    digest.AddData(platform::bytesOf(lineBreak));
+}
+
+std::string DeMail::read(int64_t begin, int64_t end) const {
+    std::string bytes(static_cast<size_t>(end - begin), '\0');
+    m_stream->clear();
+    m_stream->seekg(begin);
+    m_stream->read(bytes.data(), std::ssize(bytes));
+    bytes.resize(static_cast<size_t>(m_stream->gcount()));
+    return bytes;
+}
