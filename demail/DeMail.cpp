@@ -146,8 +146,12 @@ std::string DeMail::getDeMailVersion() const {
     return toLower(getHeaderValue("x-de-mail-version"));
 }
 
+std::string DeMail::getSignatureOrHeaderHash() const {
+    return base64_decode(getIntegrityToken("b"));
+}
+
 std::string DeMail::getSignerCertificate() const {
-    return withoutBlanks(getHeaderValue("x-de-mail-signature-certificate"));
+    return base64_decode(withoutBlanks(getHeaderValue("x-de-mail-signature-certificate")));
 }
 
 void DeMail::populateHeaderHash(IMessageDigest& digest) const {

@@ -30,9 +30,10 @@ public:
 
     // All these are empty when the message lacks them.
     std::string getIntegrityToken(const std::string& tag) const;
-    std::string getHashAlgorithm() const;      // lower case
-    std::string getDeMailVersion() const;      // lower case
-    std::string getSignerCertificate() const;  // Base64
+    std::string getHashAlgorithm() const;          // lower case
+    std::string getDeMailVersion() const;          // lower case
+    std::string getSignatureOrHeaderHash() const;  // octets, as the next
+    std::string getSignerCertificate() const;
     const std::vector<std::string>& getHashedHeaderNames() const { return m_hashedHeaderNames; }
 
     const std::string& getHeaderDataToHash() const { return m_headerDataToHash; }

@@ -69,7 +69,7 @@ LoadedDeMail loadDeMail(const std::string& path, int64_t begin, int64_t end) {
     return {good ? 0 : DeMailVerifier::badLineBreaks, std::move(message)};
 }
 
-std::map<std::string, std::string> getMailBoxItems(const std::string& path) {
+std::map<std::string, std::string> listMailbox(const std::string& path) {
     constexpr std::string_view mark = "From ";
     std::map<std::string, std::string> items;
     const auto file = open(path);
@@ -115,7 +115,7 @@ std::map<std::string, std::string> getMailBoxItems(const std::string& path) {
     return items;
 }
 
-bool saveDeMailFromBox(const std::string& mailbox, const std::string& output, int64_t begin, int64_t end) {
+bool saveFromMailbox(const std::string& mailbox, const std::string& output, int64_t begin, int64_t end) {
     const auto file = open(mailbox);
     if (!file) return false;
     platform::PendingFile target(output);

@@ -17,8 +17,8 @@ struct LoadedDeMail {
 LoadedDeMail loadDeMail(const std::string& path, int64_t begin = -1, int64_t end = -1);
 
 /// The messages of a mailbox: "begin:end" and the line that leads to it, without its line break.
-std::map<std::string, std::string> getMailBoxItems(const std::string& path);
+std::map<std::string, std::string> listMailbox(const std::string& path);
 
 /// Writes a message of a mailbox into a file of its own, with CR LF at the end of each line. False, and no
 /// file, when one of them fails or the mailbox has no such offsets.
-bool saveDeMailFromBox(const std::string& mailbox, const std::string& output, int64_t begin, int64_t end);
+bool saveFromMailbox(const std::string& mailbox, const std::string& output, int64_t begin, int64_t end);

@@ -94,6 +94,15 @@ std::string Lab::reply(const Request& request, const std::vector<std::string>& c
     return {bytes.begin(), bytes.end()};
 }
 
+fs::path Lab::deMail(const std::string& name) {
+    fs::path folder = file("demail");
+    if (fs::create_directory(folder)) {
+        Output output = run({"python3", LAB_FOLDER "/demail.py", folder, file("rsa.key"), file("rsa.pem")});
+        if (output.code != 0) throw std::runtime_error("demail.py: " + output.text);
+    }
+    return folder / name;
+}
+
 platform::Bytes Lab::der(const std::string& name) const {
     std::string text = run({"openssl", "x509", "-in", file(name + ".pem"), "-outform", "DER"}).text;
     return {text.begin(), text.end()};

@@ -38,6 +38,7 @@ public:
     std::string crlUrl() const { return server.url("/ca.crl"); }
 
     std::filesystem::path nssFolder();  // for pdfsig: whom it trusts, and the key "rsa" to sign with
+    std::filesystem::path deMail(const std::string& name);  // what demail.py makes, when first asked for
 
     HttpServer server;  // free for more paths
 
