@@ -89,6 +89,34 @@ TEST_F(Core, NewConfigurationOpensTheKeySourceAgainWhereItMayHaveChanged) {
     EXPECT_EQ(m_core->GetConfig()->GetEmailThreshold(), 2);
 }
 
+TEST_F(Core, StartsAloneAndAgain) {
+    for (const char* folder : {"in", "out", "error"}) platform::makeFolders(m_home / folder);
+    const std::string home = m_home.string();
+    const std::string text =
+        "<configuration><core><cspmode>WINDOWS_CERTSTORE</cspmode><session><autostart><active>true</active>"
+        "<searchstrategy>VALID_FIRST_CERT</searchstrategy></autostart></session></"
+        "core><filestoreengine><folders>"
+        "<in>" +
+        home + "/in</in><out>" + home + "/out</out><error>" + home +
+        "/error</error>"
+        "</folders></filestoreengine></configuration>";
+    ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(text)));
+    m_core->StartApp(true);
+    ASSERT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
+    EXPECT_FALSE(m_core->IsTimestampInstance());
+
+    EXPECT_EQ(m_core->Pause(), QuillmarkCore::Success);
+    EXPECT_EQ(m_core->Start(), QuillmarkCore::Success);  // resumes
+    m_core->LoadConfig(true);                            // under the running engine
+    EXPECT_EQ(m_core->Start(), QuillmarkCore::Success);  // replaces it
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
+
+    // The old engine has gone, the new one can't start: nobody signs, and the status must not say otherwise.
+    std::filesystem::remove(m_home / "in");
+    EXPECT_EQ(m_core->Start(), QuillmarkCore::Failure);
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);
+}
+
 TEST_F(Core, WithoutOperatorNothingIsConfirmed) {
     StartApp();
     EXPECT_FALSE(m_core->ReviewDocument({}));
