@@ -11,6 +11,7 @@ namespace {
 
 const platform::Logger logger("CordelDeMail.DeMail");
 
+constexpr int64_t longestHeader = 1 << 20;  // what has no line break for so long is no header
 constexpr std::string_view lineBreak = "\r\n";
 constexpr std::string_view blanks = " \t\r\n";
 
@@ -64,9 +65,8 @@ DeMail::DeMail(std::unique_ptr<std::istream> stream, int64_t begin, int64_t end)
 }
 
 int64_t DeMail::readHeaders(int64_t begin, int64_t end) {
-    // The header that crosses the limit still counts. What has no line break for so long is no header.
-    constexpr int64_t room = 1 << 20;
-    const std::string block = read(begin, std::min(end, begin + room));
+    // The header that crosses the limit still counts.
+    const std::string block = read(begin, std::min(end, begin + longestHeader));
     std::string_view rest = block;
     do {
         const std::string_view header = rest.substr(0, headerLength(rest));
@@ -103,7 +103,11 @@ void DeMail::readIntegrity() {
             m_integrityTokens.emplace(token.substr(0, equals), token.substr(equals + 1));
     }
     m_hashedHeaderNames = split(getIntegrityToken("h"), ':');
-    for (const std::string& name : m_hashedHeaderNames) m_headerDataToHash += getHeader(name);
+    for (const std::string& name : m_hashedHeaderNames) {
+        m_headerDataToHash += getHeader(name);
+        // Only a list that names a large header again and again gets here, and would fill the memory.
+        if (std::ssize(m_headerDataToHash) > 2 * longestHeader) break;
+    }
 
     // The integrity header itself comes last, without the value that is made of all this.
     std::string line = getHeader("x-de-mail-integrity");

@@ -107,7 +107,7 @@ void judge(std::string_view name, Rule rule, bool present, DeMailVerifier::Fault
 }
 
 DeMailVerifier::Faults told(DeMailVerifier::Faults faults) {
-    for (const std::string& fault : faults) logger.info(fault);
+    for (const std::string& fault : faults) logger.debug(fault);
     return faults;
 }
 

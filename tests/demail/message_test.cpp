@@ -46,6 +46,13 @@ TEST(DeMail, DataOfTheHeaderDigest) {
     EXPECT_EQ(parse(from + to + integrity + " \r\n\r\n").getHeaderDataToHash(), to + from + covered);
     // Nothing of the integrity header when its seal comes last
     EXPECT_EQ(parse(to + "X-De-Mail-Integrity: h=to; b=abcd\r\n\r\n").getHeaderDataToHash(), to);
+
+    // Some kilobytes that ask for gigabytes
+    std::string names;
+    for (int i = 0; i < 100'000; ++i) names += "to:";
+    const std::string large = "To: " + std::string(40'000, 'x') + "\r\n";
+    EXPECT_LT(parse(large + "X-De-Mail-Integrity: h=" + names + "\r\n\r\n").getHeaderDataToHash().size(),
+              10'000'000u);
 }
 
 TEST(DeMail, BytesOfTheBodyDigest) {
