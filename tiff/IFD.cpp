@@ -39,11 +39,15 @@ const CDirectoryEntry* CIFD::GetEntryByTag(uint16_t tag) const {
     return found == m_entries.end() ? nullptr : &*found;
 }
 
+bool CIFD::HasImagePair() const {
+    return std::ranges::count_if(m_entries, EntryIsImgDescr) == 2;
+}
+
 CIFD::ImageData CIFD::GetImageData() const {
     const bool tiled = !GetEntryByTag(StripOffsets);
     const CDirectoryEntry* offsets = GetEntryByTag(tiled ? TileOffsets : StripOffsets);
     const CDirectoryEntry* byteCounts = GetEntryByTag(tiled ? TileByteCounts : StripByteCounts);
-    if (!offsets || !byteCounts) throw std::runtime_error("Invalid image data detected!");
+    if (!offsets || !byteCounts || !HasImagePair()) throw std::runtime_error("Invalid image data detected!");
     if (offsets->GetPayloadCount() != byteCounts->GetPayloadCount())
         throw std::runtime_error("image offsets and length-arrays differ in size!");
 
@@ -56,7 +60,7 @@ CIFD::ImageData CIFD::GetImageData() const {
 }
 
 int CIFD::GetDataToSign(CPieces& data) const {
-    if (std::ranges::count_if(m_entries, EntryIsImgDescr) != 2) return noImageData;
+    if (!HasImagePair()) return noImageData;
     static constexpr std::array<uint8_t, 4> padding{};
     std::vector<platform::ByteView> payloads;
     for (const CDirectoryEntry& entry : m_entries) {

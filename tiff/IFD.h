@@ -43,6 +43,7 @@ private:
         const CDirectoryEntry* offsets;
         std::vector<platform::ByteView> strips;  // or tiles
     };
+    bool HasImagePair() const;  // strips or tiles: where they are and how long
     ImageData GetImageData() const;
     std::vector<const CDirectoryEntry*> GetEntriesToWrite() const;  // null stands for the new signature
 
