@@ -2,6 +2,7 @@
 
 #include "api/Settings.h"
 #include "pdf/Flate.h"
+#include "pdf/PdfConverter.h"
 #include "pdf/PdfDss.h"
 
 #include <algorithm>
@@ -9,6 +10,16 @@
 #include <span>
 
 using api::textOf;
+
+int Image2Pdf(const char* inputPath, const char* outputPath) {
+    try {
+        return convert_image_to_pdf(textOf(inputPath), textOf(outputPath));
+    } catch (const std::exception& e) {
+        api::logger.error("Image2Pdf: ", e.what());
+        return -1;
+    }
+}
+API_ALIAS(Image2Pdf);
 
 int PDFAppendDSS(const char* inputPath, const char* outputPath, const pdf_dss_struct* entries, int count,
                  bool overwrite) {

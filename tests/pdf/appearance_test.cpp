@@ -1,6 +1,5 @@
 #include <FreeImage.h>
 #include <gtest/gtest.h>
-#include <jpeglib.h>
 
 #include <algorithm>
 #include <cstring>
@@ -10,12 +9,13 @@
 #include "pdf/PdfSign.h"
 #include "pdf/Picture.h"
 #include "tests/lab/Lab.h"
+#include "tests/pdf/Pictures.h"
 #include "tests/pdf/Samples.h"
 
 // Visible signatures, looked at in the pictures that another program draws of them.
 
 namespace {
-using Colour = std::array<int, 3>;
+using samples::Colour, samples::Drawing, samples::jpeg, samples::near;
 constexpr Colour paper{230, 230, 128};
 
 // A page of 400 by 500 points with a coloured ground.
@@ -25,42 +25,6 @@ std::string colouredPage(int rotation) {
         {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
          concat("<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 500]/Contents 4 0 R/Rotate ", rotation, ">>"),
          concat("<</Length ", fill.size(), ">>\nstream\n", fill, "\nendstream")});
-}
-
-// The first page with a pixel for each point.
-class Drawing {
-public:
-    explicit Drawing(const std::string& pdf) {
-        EXPECT_EQ(lab::run({"pdftoppm", "-r", "72", "-singlefile", pdf, pdf}).code, 0);
-        m_file = samples::read(pdf + ".ppm");
-        std::istringstream header(m_file.substr(3, 20));
-        header >> m_width >> m_height;
-        m_pixels = m_file.size() - static_cast<size_t>(m_width) * m_height * 3;
-    }
-    int width() const { return m_width; }
-    // From the lower left corner, as a signature is placed.
-    Colour at(int x, int y) const {
-        const size_t pos = m_pixels + 3 * (static_cast<size_t>(m_height - 1 - y) * m_width + x);
-        Colour colour;
-        for (int i = 0; i < 3; ++i) colour[i] = static_cast<uint8_t>(m_file[pos + i]);
-        return colour;
-    }
-
-private:
-    std::string m_file;
-    int m_width = 0;
-    int m_height = 0;
-    size_t m_pixels = 0;
-};
-
-testing::AssertionResult near(const Colour& actual, const Colour& expected) {
-    for (int i = 0; i < 3; ++i) {
-        if (std::abs(actual[i] - expected[i]) > 25) {
-            return testing::AssertionFailure()
-                   << testing::PrintToString(actual) << " instead of " << testing::PrintToString(expected);
-        }
-    }
-    return testing::AssertionSuccess();
 }
 
 // 100 by 40 pixels: red and green above, blue and nothing below.
@@ -74,31 +38,6 @@ void writeTransparentPng(const std::string& path) {
     }
     FreeImage_Save(FIF_PNG, image, path.c_str());
     FreeImage_Unload(image);
-}
-
-// One colour all over; CMYK is inverted, as common programs store it.
-std::string jpeg(const std::vector<uint8_t>& colour) {
-    jpeg_compress_struct info;
-    jpeg_error_mgr errors;
-    info.err = jpeg_std_error(&errors);
-    jpeg_create_compress(&info);
-    unsigned char* data = nullptr;
-    unsigned long size = 0;
-    jpeg_mem_dest(&info, &data, &size);
-    info.image_width = info.image_height = 16;
-    info.input_components = static_cast<int>(colour.size());
-    info.in_color_space = colour.size() == 1 ? JCS_GRAYSCALE : colour.size() == 3 ? JCS_RGB : JCS_CMYK;
-    jpeg_set_defaults(&info);
-    jpeg_start_compress(&info, TRUE);
-    std::vector<uint8_t> row;
-    for (int x = 0; x < 16; ++x) row.insert(row.end(), colour.begin(), colour.end());
-    JSAMPROW rows[] = {row.data()};
-    for (int y = 0; y < 16; ++y) jpeg_write_scanlines(&info, rows, 1);
-    jpeg_finish_compress(&info);
-    jpeg_destroy_compress(&info);
-    std::string file(reinterpret_cast<char*>(data), size);
-    free(data);
-    return file;
 }
 
 class PdfAppearance : public testing::Test {

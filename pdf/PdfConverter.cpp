@@ -1,0 +1,242 @@
+#include "pdf/PdfConverter.h"
+
+#include <tiffio.h>
+
+#include <algorithm>
+#include <cctype>
+#include <memory>
+#include <vector>
+
+#include "der/TextEncoding.h"
+#include "der/TokHelp.h"
+#include "pdf/Concat.h"
+#include "pdf/Flate.h"
+#include "pdf/Numbers.h"
+#include "pdf/PdfHelper.h"
+#include "pdf/Picture.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+namespace {
+const platform::Logger logger("CordelPDF.PdfConverter");
+
+constexpr int CannotRead = 1;
+constexpr int CannotWrite = 2;
+constexpr int Unsupported = 3;
+constexpr int BadTiff = -601;
+
+constexpr int Info = 1;
+constexpr int Catalog = 2;
+constexpr int PageTree = 3;
+
+// Writes the objects of a new file as they come, in any order.
+class NewPdf {
+public:
+    NewPdf(const std::string& path, std::string_view producer) : m_file(path) {
+        Write("%PDF-1.2\n%\xE2\xE3\xCF\xD3\n");
+        Add(Info, concat("<<\n/Type /Info\n/Producer (", producer, ")\n/CreationDate (", CPdfHelper::NowPDF(),
+                         ")\n/Creator (Cordel PDF Converter)\n>>"));
+        Add(Catalog, concat("<<\n/Type /Catalog\n/Pages ", PageTree, " 0 R\n>>"));
+    }
+
+    void Add(int objNum, std::string_view body) {
+        if (m_offsets.size() <= static_cast<size_t>(objNum)) m_offsets.resize(objNum + 1);
+        m_offsets[objNum] = m_size;
+        Write(concat(objNum, " 0 obj\n"));
+        Write(body);
+        Write("\nendobj\n");
+    }
+
+    // The page gets this number and its content the given one.
+    void AddPage(int objNum, int contentObjNum, std::string_view width, std::string_view height,
+                 std::string_view resources, std::string_view content) {
+        Add(objNum, concat("<<\n/Type /Page\n/Resources <<", resources, ">>\n/MediaBox [0 0 ", width, " ",
+                           height, "]\n/Parent ", PageTree, " 0 R\n/Contents ", contentObjNum, " 0 R\n>>"));
+        const std::string data = flate::encode(content);
+        Add(contentObjNum,
+            concat("<< /Filter [/FlateDecode] /Length ", data.size(), " >>\nstream\n", data, "\nendstream"));
+        m_kids += concat(objNum, " 0 R ");
+        ++m_pages;
+    }
+
+    // 0 when the file stands under its name.
+    int Finish() {
+        Add(PageTree, concat("<<\n/Type /Pages\n/Kids [", m_kids, "]\n/Count ", m_pages, "\n>>"));
+        const int64_t start = m_size;
+        std::string table = concat("xref\n0 ", m_offsets.size(), "\n");
+        for (const int64_t offset : m_offsets) {
+            table += numbers::padded(offset, 10) + (offset == 0 ? " 65535 f \n" : " 00000 n \n");
+        }
+        constexpr std::string_view Id = "<4b36819ed116b6c689b6003bbae1cc53>";
+        Write(concat(table, "trailer\n<<\n/Size ", m_offsets.size(), "\n/Root ", Catalog, " 0 R\n/Info ",
+                     Info, " 0 R\n/ID [", Id, Id, "]\n>>\nstartxref\n", start, "\n%%EOF\n"));
+        return m_file.commit() ? 0 : CannotWrite;
+    }
+
+private:
+    void Write(std::string_view bytes) {
+        m_file.write(bytes);
+        m_size += static_cast<int64_t>(bytes.size());
+    }
+
+    platform::PendingFile m_file;
+    int64_t m_size = 0;
+    std::vector<int64_t> m_offsets = {0};
+    std::string m_kids;
+    int m_pages = 0;
+};
+
+// A page that shows one picture; image is the body of the picture's object.
+void addPicturePage(NewPdf& pdf, int index, int width, int height, std::string_view image) {
+    const int page = PageTree + 1 + 3 * index;
+    const std::string pageWidth = numbers::real(width * 0.24, 2);
+    const std::string pageHeight = numbers::real(height * 0.24, 2);
+    const std::string name = concat("/I-", index);
+    pdf.Add(page + 1, image);
+    pdf.AddPage(page, page + 2, pageWidth, pageHeight,
+                concat("/XObject <<", name, " ", page + 1, " 0 R>> /ProcSet [/PDF /ImageC]"),
+                concat("q\n", pageWidth, " 0 0 ", pageHeight, " 0 0 cm\n", name, " Do\nQ\n"));
+}
+
+int convertJpeg(std::string_view file, const std::string& outputPath) {
+    const auto header = ScanJPEGFileHead(file);
+    if (!header || header->width == 0 || header->height == 0) return Unsupported;
+    NewPdf pdf(outputPath, "cordeljpg V. 1.0");
+    addPicturePage(pdf, 0, header->width, header->height, JpegImage(*header, file));
+    return pdf.Finish();
+}
+
+int logTiffMessage(TIFF*, void*, const char* module, const char* format, va_list arguments) {
+    if (logger.enabled(platform::LogLevel::debug)) {
+        char text[500];
+        vsnprintf(text, sizeof text, format, arguments);
+        logger.debug(module ? module : "TIFF", ": ", text);
+    }
+    return 1;
+}
+
+struct TiffCloser {
+    void operator()(TIFF* tiff) const { TIFFClose(tiff); }
+    void operator()(TIFFOpenOptions* options) const { TIFFOpenOptionsFree(options); }
+};
+
+// The present page as an image object; empty when it cannot be read.
+std::string tiffImage(TIFF* tiff, uint32_t& width, uint32_t& height) {
+    // A sheet of 84 x 119 cm, and more.
+    constexpr uint64_t MaxPixels = 200'000'000;
+    if (!TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &width) || !TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &height))
+        return {};
+    const uint64_t count = uint64_t{width} * height;
+    if (count == 0 || count > MaxPixels) return {};
+    std::vector<uint32_t> pixels(count);
+    if (!TIFFReadRGBAImageOriented(tiff, width, height, pixels.data(), ORIENTATION_TOPLEFT, 1)) return {};
+
+    // Three bytes for each pixel, in the same memory.
+    char* const samples = reinterpret_cast<char*>(pixels.data());
+    for (size_t i = 0; i < count; ++i) {
+        const uint32_t pixel = pixels[i];
+        samples[3 * i] = static_cast<char>(TIFFGetR(pixel));
+        samples[3 * i + 1] = static_cast<char>(TIFFGetG(pixel));
+        samples[3 * i + 2] = static_cast<char>(TIFFGetB(pixel));
+    }
+    const std::string data = flate::encode({samples, 3 * count});
+    return concat("<< /Type /XObject /Subtype /Image /Width ", width, " /Height ", height,
+                  " /BitsPerComponent 8 /Filter /FlateDecode /ColorSpace /DeviceRGB /Length ", data.size(),
+                  " >>\nstream\n", data, "\nendstream");
+}
+
+int convertTiff(const std::string& inputPath, const std::string& outputPath) {
+    const std::unique_ptr<TIFFOpenOptions, TiffCloser> options(TIFFOpenOptionsAlloc());
+    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), logTiffMessage, nullptr);
+    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), logTiffMessage, nullptr);
+    const std::unique_ptr<TIFF, TiffCloser> tiff(TIFFOpenExt(inputPath.c_str(), "r", options.get()));
+    if (!tiff) return BadTiff;
+
+    NewPdf pdf(outputPath, "cordelimage v1.0.3");
+    for (int index = 0;; ++index) {
+        uint32_t width = 0;
+        uint32_t height = 0;
+        const std::string image = tiffImage(tiff.get(), width, height);
+        if (image.empty()) return BadTiff;
+        addPicturePage(pdf, index, static_cast<int>(width), static_cast<int>(height), image);
+        if (TIFFLastDirectory(tiff.get())) return pdf.Finish();
+        if (!TIFFReadDirectory(tiff.get())) return BadTiff;
+    }
+}
+
+// In the font's encoding. Text that is not UTF-8 may have the umlauts of code page 850.
+std::string fontText(std::string_view text) {
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    if (CTokHelp::isValidUtf8(text)) return utf8ToWindows1252(text);
+    constexpr std::string_view CodePage850 = "\x81\x84\x8E\x94\x99\x9A\xE1";
+    constexpr std::string_view Letters = "\xFC\xE4\xC4\xF6\xD6\xDC\xDF";
+    std::string result(text);
+    for (char& c : result) {
+        if (const size_t found = CodePage850.find(c); found != CodePage850.npos) c = Letters[found];
+    }
+    return result;
+}
+
+// Takes what fits on a line of the page, up to a blank if there is one.
+std::string_view takePiece(std::string_view& line) {
+    constexpr size_t Width = 80;
+    const bool fits = line.size() <= Width;
+    const size_t blank = fits ? line.npos : line.substr(0, Width).rfind(' ');
+    const std::string_view piece = line.substr(0, blank == line.npos ? Width : blank);
+    line.remove_prefix(blank == line.npos ? piece.size() : blank + 1);
+    return piece;
+}
+
+int convertText(std::string_view file, const std::string& outputPath) {
+    constexpr int Font = 4;
+    constexpr int FirstPage = 6;
+    constexpr int FullPage = 54;  // a line of text that begins on the page may go on below
+    constexpr int LastPosition = 62;
+
+    NewPdf pdf(outputPath, "Cordel PDF Converter");
+    pdf.Add(Font,
+            "<<\n/Type /Font\n/Subtype /Type1\n/Name /F1\n/BaseFont /Courier\n"
+            "/Encoding /WinAnsiEncoding\n>>");
+    std::string page;
+    int lines = 0;
+    int objNum = FirstPage;
+    const auto finishPage = [&] {
+        pdf.AddPage(objNum, objNum + 1, "612", "792",
+                    concat("/ProcSet [/PDF /Text] /Font <</F1 ", Font, " 0 R>>"),
+                    concat("BT\n/F1 12 Tf 12 TL 18 756 Td\n", page, "ET"));
+        objNum += 2;
+        lines = 0;
+        page.clear();
+    };
+
+    const std::string text = fontText(file);
+    std::string_view rest = text;
+    while (!rest.empty()) {
+        const size_t end = std::min(rest.find('\n'), rest.size());
+        std::string_view line = rest.substr(0, end);
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        do {
+            if (lines == LastPosition) finishPage();
+            page += concat("(", CPdfHelper::CreateLiteralEscapeSeq(takePiece(line)), ") '\n");
+            ++lines;
+        } while (!line.empty());
+        if (lines > FullPage) finishPage();
+    }
+    finishPage();
+    return pdf.Finish();
+}
+}
+
+int convert_image_to_pdf(const std::string& inputPath, const std::string& outputPath) {
+    if (!platform::isReadable(inputPath)) return CannotRead;
+    std::string extension = inputPath.substr(std::min(inputPath.rfind('.'), inputPath.size()));
+    std::ranges::transform(extension, extension.begin(), [](unsigned char c) { return std::tolower(c); });
+    if (extension == ".tif" || extension == ".tiff") return convertTiff(inputPath, outputPath);
+    const auto convert = extension == ".jpg" || extension == ".jpeg" ? convertJpeg
+                         : extension == ".txt"                       ? convertText
+                                                                     : nullptr;
+    if (!convert) return Unsupported;
+    const auto file = platform::readFile(inputPath);
+    return file ? convert(platform::textOf(*file), outputPath) : CannotRead;
+}
