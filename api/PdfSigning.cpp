@@ -143,7 +143,7 @@ int SignPDFDocumentVisible2008(const char* inputPath, const char* outputPath, in
     signature.background = background != 0;
     signature.backgroundPath = textOf(backgroundPath);
     if (fields && fieldCount > 0) signature.lines = {fields, static_cast<size_t>(fieldCount)};
-    signature.lock = lockAction > 0;
+    if (lockAction > 0) signature.lock.emplace();
     signature.ignoreTransparency = ignoreTransparency;
     if (contact) signature.contact = contact;
     return signPdf("SignPDF", std::move(job));

@@ -122,13 +122,10 @@ int CPdfReservation::PlaceWidget() {
 }
 
 void CPdfReservation::Lock() {
-    const CPdfObj& lock = m_update.AddObject("<<\r\n/Type /SigFieldLock\r\n/Action /All\r\n/P 1\r\n>>");
-    const CPdfObj& params =
-        m_update.AddObject("<<\r\n/Type /TransformParams\r\n/Action /All\r\n/V /1.2\r\n>>");
-    m_lockObjNum = lock.GetObjNum();
-    m_lockReference = concat("/Reference [<< /Type /SigRef /TransformMethod /FieldMDP /TransformParams ",
-                             params.GetObjNum(), " 0 R /DigestMethod /MD5 /Data ",
-                             m_update.Catalog().GetObjNum(), " 0 R >>]\r\n");
+    const CPdfLockInfo& info = *m_signature.lock;
+    m_lockObjNum = m_update.AddObject(info.FieldLock()).GetObjNum();
+    const int params = m_update.AddObject(info.TransformParams()).GetObjNum();
+    m_lockReference = info.Reference(params, m_update.Catalog().GetObjNum());
 }
 
 std::string CPdfReservation::SignatureDictionary() {

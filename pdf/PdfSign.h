@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "pdf/FormfieldInfo.h"
+#include "pdf/PdfLockInfo.h"
 
 // Where and how a signature appears in a document, and how much room its value gets.
 // Texts are ISO-8859-1 or UTF-8, as the caller has them.
@@ -27,7 +28,7 @@ struct CPdfSignature {
     bool background = false;  // draws the image, which must open
     std::string backgroundPath;
     std::span<const FormfieldInfo_tag> lines;  // the text of the appearance
-    bool lock = false;                         // forbids later changes
+    std::optional<CPdfLockInfo> lock;          // forbids later changes
     bool ignoreTransparency = false;
     std::optional<std::string> contact;
 

@@ -238,7 +238,7 @@ TEST_F(PdfSigning, RefusesWhatItCannotSign) {
     lab::run({"qpdf", "--encrypt", "a", "b", "256", "--", folder.write("plain.pdf", file), encrypted});
     EXPECT_EQ(CPdfSign().SignPDFFile(encrypted, invisible()), -1021);
 
-    const std::string locked = signedFile(file, with([](auto& s) { s.lock = true; }));
+    const std::string locked = signedFile(file, with([](auto& s) { s.lock.emplace(); }));
     EXPECT_EQ(validations(locked), std::vector{valid});
     EXPECT_EQ(CPdfSign().SignPDFFile(locked, invisible()), -1082);
 }
