@@ -1,9 +1,9 @@
 #include "crypto/TimeStamp.h"
 
 #include "crypto/Hash.h"
+#include "crypto/Http.h"
 #include "der/TstInfo.h"
 #include "platform/Cms.h"
-#include "platform/Http.h"
 #include "platform/Log.h"
 
 #include <openssl/rand.h>
@@ -73,7 +73,6 @@ CTimeStamp::CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorit
 
 void CTimeStamp::sendRequest() {
     const platform::LogScope scope(logger, "CTimeStamp::sendRequest");
-    m_response.clear();
     m_token.clear();
     m_error = exchange();
     if (m_error) m_response.clear();
@@ -86,21 +85,18 @@ int CTimeStamp::exchange() {
         return notBuilt;
     }
     const auto nonce = makeNonce();
-    platform::HttpRequest request{.url = m_url, .verb = "POST"};
-    request.headers = {"Content-Type: application/timestamp-query"};
-    request.body = buildRequest(algorithm, m_hash, nonce);
-    request.stallTimeout = std::chrono::seconds(5);
-    request.maxBody = largestReply;
-    platform::HttpReply reply = platform::http(request);
-    if (reply.how != platform::HttpReply::ok) {
-        logger.error("error while SendHttpRequest: ", reply.error);
+    const int error =
+        CHttp::SendHttpRequest(m_url, "POST", buildRequest(algorithm, m_hash, nonce),
+                               {"Content-Type: application/timestamp-query"}, m_response, largestReply);
+    if (error) {
+        logger.error("error while SendHttpRequest: ", error);
         return notSent;
     }
 
-    const platform::ByteView token = extractToken(reply.body);
+    const platform::ByteView token = extractToken(m_response);
     const auto message = platform::readCms(token);
     if (!message || !message->content) {
-        logger.error("invalid Timestamp response, HTTP status ", reply.status);
+        logger.error("invalid Timestamp response");
         return notUsable;
     }
     const CAsn1_TSTInfo info(*message->content);
@@ -112,7 +108,6 @@ int CTimeStamp::exchange() {
         return notUsable;
     }
     m_token.assign(token.begin(), token.end());
-    m_response = std::move(reply.body);
     logger.debug("m_ulTimeStampLen: ", m_token.size());
     return 0;
 }

@@ -254,7 +254,8 @@ TEST_F(Sign, RefusesRepliesThatAreNoTimestampOfTheHash) {
         EXPECT_EQ(stamp.getError(), CTimeStamp::notUsable) << path;
         EXPECT_TRUE(stamp.getTimeStamp().empty() && stamp.getResponse().empty());
     }
-    lab.server.on("/long", [](const lab::Request&) { return lab::Response{std::string(70'000, '0')}; });
+    lab.server.on("/long",
+                  [](const lab::Request&) { return lab::Response{"0\x82" + std::string(70'000, '0')}; });
     CTimeStamp tooLong(lab.server.url("/long"), hash, 1), shortHash(lab.tsaUrl(), Bytes(20), 1);
     tooLong.sendRequest();
     shortHash.sendRequest();

@@ -1,0 +1,44 @@
+#include "crypto/Http.h"
+
+#include "platform/Http.h"
+
+namespace CordelCrypto {
+
+namespace {
+
+// Answers are DER, revocation lists also PEM. The server's status tells less.
+bool isAnswer(platform::ByteView beginning) {
+    if (beginning.size() > 1 && beginning[0] == 0x30 && beginning[1] & 0x80) return true;
+    const std::string_view text = platform::textOf(beginning);
+    return text.find("BEGIN") != text.npos && text.find("CRL") != text.npos;
+}
+
+}  // namespace
+
+int CHttp::SendHttpRequest(const std::string& url, const std::string& verb, platform::ByteView body,
+                           const std::vector<std::string>& headers, platform::Bytes& reply, size_t room) {
+    platform::HttpReply answer = platform::http({.url = url,
+                                                 .verb = verb,
+                                                 .headers = headers,
+                                                 .body = {body.begin(), body.end()},
+                                                 .stallTimeout = std::chrono::seconds(5),
+                                                 .maxBody = room,
+                                                 .accept = isAnswer});
+    reply = std::move(answer.body);
+    switch (answer.how) {
+        case platform::HttpReply::ok:
+            return 0;
+        case platform::HttpReply::badUrl:
+            return badUrl;
+        case platform::HttpReply::init:
+            return notStarted;
+        case platform::HttpReply::connect:
+            return notConnected;
+        case platform::HttpReply::clientCert:
+            return certificateWanted;
+        default:
+            return notAnswered;
+    }
+}
+
+}  // namespace CordelCrypto

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "platform/Bytes.h"
+
+#include <string>
+#include <vector>
+
+namespace CordelCrypto {
+
+// The exchange behind time stamps: one request, one reply of at most `room` octets.
+class CHttp {
+public:
+    static constexpr int notStarted = -264;
+    static constexpr int notConnected = -265;
+    static constexpr int notAnswered = -272;  // or not in full, or at too great length
+    static constexpr int badUrl = -273;
+    static constexpr int certificateWanted = -276;  // the server asks for one of ours
+
+    // 0 or one of the above. A page that stands in place of an answer gives 0 and an empty reply.
+    static int SendHttpRequest(const std::string& url, const std::string& verb, platform::ByteView body,
+                               const std::vector<std::string>& headers, platform::Bytes& reply, size_t room);
+};
+
+}  // namespace CordelCrypto
