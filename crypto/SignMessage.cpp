@@ -96,7 +96,7 @@ int sign(std::span<const ByteView> pieces, ByteView content, const SignOptions& 
         return scope.result(CSignMessage::notSigned);
     }
     using platform::Pad;
-    const Pad padding = signer->scheme == CASN1::SA_ECDSA        ? Pad::ecdsaDer
+    const Pad padding = signer->scheme == CASN1::SA_ECDSA        ? Pad::ecdsa
                         : signer->scheme == CASN1::SA_RSASSA_PSS ? Pad::pss
                                                                  : Pad::pkcs1;
     const Bytes digest = platform::digest(hash, message.getSignedAttributes(0)->getSignedForm());

@@ -24,8 +24,9 @@ bool CAsn1_Pkcs7::decode() {
 }
 
 bool CAsn1_Pkcs7::encode() {
-    if (!m_signedData) return false;
-    const auto content = CASN1::encodeElement(0xA0, {m_signedData->getEncoding()}, CASN1::Lengths::Steps128);
+    if (!m_signedData && !m_envelopedData) return false;
+    const auto data = m_signedData ? m_signedData->getEncoding() : m_envelopedData->getEncoding();
+    const auto content = CASN1::encodeElement(0xA0, {data}, CASN1::Lengths::Steps128);
     m_data = CASN1::encodeElement(0x30, {m_contentType->getEncoding(), content}, CASN1::Lengths::Steps128);
     return true;
 }
@@ -80,12 +81,11 @@ CAsn1_AuthAttributes signedAttributes(const CAsn1_SignatureInput& input, const C
 std::optional<CAsn1_AlgoIdent> signatureAlgorithm(const CAsn1_SignatureInput& input,
                                                   const CAsn1_PublicKey& key) {
     const HashNames& names = hashNames[static_cast<size_t>(input.hash)];
-    if (key.isEC() != (input.scheme == CASN1::SA_ECDSA)) return {};
-    if (key.isEC()) {
+    if (key.isEC()) {  // whatever scheme was asked for, there is only one
         if (!names.ecdsa) return {};
         return CAsn1_AlgoIdent(CAsn1_Oid(names.ecdsa));
     }
-    if (!key.isRSA()) return {};
+    if (!key.isRSA() || input.scheme == CASN1::SA_ECDSA) return {};
     if (input.scheme == CASN1::SA_RSA) return CAsn1_AlgoIdent(CAsn1_Oid("1.2.840.113549.1.1.1"));
     const CAsn1_Oid hash(names.digest);
     const CAsn1_Int saltLength(static_cast<int32_t>(platform::digestSize(input.hash)));
@@ -102,6 +102,18 @@ CAsn1_OctetString placeholder(const CAsn1_PublicKey& key) {
     const std::vector<uint8_t> zeros(static_cast<size_t>((bits ? bits : largestCurve) / 8 + 1));
     const auto number = CASN1::encodeElement(CASN1::Integer, {zeros});
     return CAsn1_OctetString::of(CASN1::encodeElement(0x30, {number, number}, CASN1::Lengths::Steps128));
+}
+
+// Messages carry an ECDSA value as a SEQUENCE of its two numbers.
+std::vector<uint8_t> ecdsaSequence(std::span<const uint8_t> plain) {
+    const auto number = [](std::span<const uint8_t> octets) {
+        while (octets.size() > 1 && octets[0] == 0) octets = octets.subspan(1);
+        constexpr uint8_t positive[] = {0};
+        const size_t sign = !octets.empty() && octets[0] & 0x80 ? 1 : 0;
+        return CASN1::encodeElement(CASN1::Integer, {std::span(positive).first(sign), octets});
+    };
+    const size_t half = plain.size() / 2;
+    return CASN1::encodeElement(0x30, {number(plain.first(half)), number(plain.subspan(half))});
 }
 
 }  // namespace
@@ -126,7 +138,9 @@ bool CAsn1_Pkcs7::createSignedData(const CAsn1_SignatureInput& input) {
 }
 
 void CAsn1_Pkcs7::setSignature(size_t signer, std::span<const uint8_t> value) {
-    if (!getSigner(signer)) return;
-    m_signedData->setSignerSignature(signer, CAsn1_OctetString::of(value));
+    const CAsn1_SignerInfo* info = getSigner(signer);
+    if (!info) return;
+    m_signedData->setSignerSignature(
+        signer, info->isECDSA() ? CAsn1_OctetString::of(ecdsaSequence(value)) : CAsn1_OctetString::of(value));
     encode();
 }

@@ -42,6 +42,7 @@ public:
 
     // False if no signature of this kind can be made with the certificate's key.
     bool createSignedData(const CAsn1_SignatureInput& input);
+    // An ECDSA value comes as keys and cards give it: its two numbers side by side, of equal length.
     void setSignature(size_t signer, std::span<const uint8_t> value);
 
 private:

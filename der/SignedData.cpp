@@ -51,7 +51,7 @@ std::span<const uint8_t> CAsn1_ContentInfo::getContent() const {
     c.into();
     if (!c.next() || c.identifier() != 0xA0) return {};
     c.into();
-    return c.content();
+    return c.identifier() == CASN1::OctetString ? c.content() : std::span<const uint8_t>();
 }
 
 CAsn1_Pkcs7_Sd::CAsn1_Pkcs7_Sd(CAsn1_AlgoIdent digestAlgorithm, CAsn1_ContentInfo content,

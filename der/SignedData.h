@@ -16,7 +16,7 @@ public:
     bool decode() override;
 
     std::string getContentType() const;           // OID
-    std::span<const uint8_t> getContent() const;  // empty when detached
+    std::span<const uint8_t> getContent() const;  // empty when detached or in pieces
 };
 
 // SignedData: the content, the signers and their certificates.

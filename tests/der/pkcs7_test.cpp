@@ -22,6 +22,7 @@ struct Free {
     void operator()(X509* certificate) const { X509_free(certificate); }
     void operator()(X509_STORE* store) const { X509_STORE_free(store); }
     void operator()(CMS_ContentInfo* message) const { CMS_ContentInfo_free(message); }
+    void operator()(ECDSA_SIG* value) const { ECDSA_SIG_free(value); }
     void operator()(BIO* data) const { BIO_free(data); }
 };
 using Key = std::unique_ptr<EVP_PKEY, Free>;
@@ -71,7 +72,16 @@ Octets signDigest(EVP_PKEY* key, const Octets& digest, const EVP_MD* hash, bool 
     size_t length = value.size();
     EVP_PKEY_sign(context.get(), value.data(), &length, digest.data(), digest.size());
     value.resize(length);
-    return value;
+    if (EVP_PKEY_get_base_id(key) != EVP_PKEY_EC) return value;
+
+    // As a card gives it: two numbers of equal length
+    const uint8_t* at = value.data();
+    const std::unique_ptr<ECDSA_SIG, Free> numbers(d2i_ECDSA_SIG(nullptr, &at, static_cast<long>(length)));
+    const int half = (EVP_PKEY_get_bits(key) + 7) / 8;
+    Octets plain(static_cast<size_t>(2 * half));
+    BN_bn2binpad(ECDSA_SIG_get0_r(numbers.get()), plain.data(), half);
+    BN_bn2binpad(ECDSA_SIG_get0_s(numbers.get()), plain.data() + half, half);
+    return plain;
 }
 
 const platform::ByteView content = platform::bytesOf("What is signed here.");
@@ -105,7 +115,7 @@ CAsn1_Pkcs7 sign(EVP_PKEY* key, const Octets& certificate, CAsn1_SignatureInput 
     const EVP_MD* method = EVP_get_digestbyname(names[static_cast<size_t>(input.hash)]);
     message.setSignature(0, signDigest(key, hash, method, input.scheme == CASN1::SA_RSASSA_PSS));
     EXPECT_LE(message.getLength(), estimate);
-    EXPECT_TRUE(message.getLength() == estimate || input.scheme == CASN1::SA_ECDSA);
+    EXPECT_TRUE(message.getLength() == estimate || EVP_PKEY_get_base_id(key) == EVP_PKEY_EC);
     return message;
 }
 
@@ -118,7 +128,7 @@ TEST(Pkcs7, SignaturesOfAllKeysVerify) {
     cases.push_back({Key(EVP_RSA_gen(2048)), {CASN1::SA_RSA, CASN1::SA_RSASSA_PSS}});
     for (const char* curve : {"P-256", "P-384", "P-521", "secp256k1", "brainpoolP256r1", "brainpoolP320r1",
                               "brainpoolP384r1", "brainpoolP512r1"})
-        cases.push_back({Key(EVP_EC_gen(curve)), {CASN1::SA_ECDSA}});
+        cases.push_back({Key(EVP_EC_gen(curve)), {CASN1::SA_ECDSA, CASN1::SA_RSA}});  // its kind decides
 
     for (const Case& each : cases) {
         const Octets certificate = certify(each.key.get());
@@ -156,7 +166,6 @@ TEST(Pkcs7, RefusesWhatNobodyCouldVerify) {
     const Octets rsaCertificate = certify(rsa.get()), curveCertificate = certify(curve.get());
     const auto refused = [](CAsn1_SignatureInput input) { return !CAsn1_Pkcs7().createSignedData(input); };
     EXPECT_TRUE(refused({.certificate = rsaCertificate, .scheme = CASN1::SA_ECDSA}));
-    EXPECT_TRUE(refused({.certificate = curveCertificate, .scheme = CASN1::SA_RSA}));
     EXPECT_TRUE(refused(
         {.certificate = curveCertificate, .scheme = CASN1::SA_ECDSA, .hash = platform::HashAlg::ripemd160}));
     EXPECT_TRUE(refused({.certificate = platform::bytesOf("no certificate")}));
