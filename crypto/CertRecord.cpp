@@ -132,7 +132,7 @@ std::string CCertRecord::GetCertVersion() const {
 }
 
 std::string CCertRecord::GetSerialNumber() const {
-    return CASN1::toHex(platform::Bytes(m_facts.serial.rbegin(), m_facts.serial.rend()));
+    return CASN1::toHex(CASN1::reverseBytes(m_facts.serial));
 }
 
 std::string CCertRecord::GetDisplayName() const {

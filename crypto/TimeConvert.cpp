@@ -24,4 +24,11 @@ CTimeConvert::CTimeConvert(std::string_view genTime) {
                  .count();
 }
 
+bool CTimeConvert::IsValidDateString(std::string_view text) {
+    const size_t start = text.find("D:");
+    if (start == text.npos || text.size() < start + 23) return false;
+    text.remove_prefix(start);
+    return (text[16] == '+' || text[16] == '-') && text[19] == '\'' && text[22] == '\'';
+}
+
 }  // namespace CordelCrypto

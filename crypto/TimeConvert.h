@@ -13,6 +13,9 @@ class CTimeConvert {
 public:
     explicit CTimeConvert(std::string_view genTime);
 
+    // Whether a PDF date ("D:20240101120000+01'00'") names its zone.
+    static bool IsValidDateString(std::string_view text);
+
     int64_t getTime() const { return m_time; }  // seconds since 1970
     platform::FileTime getFILETIME() const { return platform::toFileTime(m_time); }
 

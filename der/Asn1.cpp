@@ -337,3 +337,30 @@ int CASN1::getCertSignatureKind(std::span<const uint8_t> certificate) {
     const auto row = std::ranges::find(kinds, oid, &std::pair<std::string_view, int>::first);
     return row == std::end(kinds) ? 0 : row->second;
 }
+
+std::optional<CASN1::Block> CASN1::findPkcs1DigestInfo(Block signature) {
+    constexpr std::ptrdiff_t shortestPadding = 8;
+    if (signature.size() < 2 || signature[0] != 0 || signature[1] != 1) return {};
+    const Block rest = signature.subspan(2);
+    const auto end = std::ranges::find_if(rest, [](uint8_t octet) { return octet != 0xFF; });
+    if (end - rest.begin() < shortestPadding || end == rest.end() || *end != 0) return {};
+    return Block(end + 1, rest.end());
+}
+
+std::optional<CASN1::Block> CASN1::unpadPkcs1Type2(Block encrypted) {
+    if (encrypted.size() < 2 || encrypted[0] != 0 || encrypted[1] != 2) return {};
+    const Block rest = encrypted.subspan(2);
+    const auto end = std::ranges::find(rest, 0);
+    if (end == rest.end()) return {};
+    return Block(end + 1, rest.end());
+}
+
+std::vector<uint8_t> CASN1::reverseBytes(std::span<const uint8_t> bytes) {
+    return {bytes.rbegin(), bytes.rend()};
+}
+
+std::vector<uint8_t> CASN1::toMinimalBytes(uint32_t value) {
+    std::vector<uint8_t> bytes;
+    for (; value; value >>= 8) bytes.insert(bytes.begin(), static_cast<uint8_t>(value));
+    return bytes;
+}

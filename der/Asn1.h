@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -136,6 +137,12 @@ public:
                                               std::initializer_list<std::span<const uint8_t>> parts,
                                               Lengths lengths = Lengths::Der);
     static std::vector<uint8_t> encodeInt(int64_t value);
+    static std::vector<uint8_t> encodeOctetString(std::span<const uint8_t> value) {
+        return encodeElement(OctetString, {value});
+    }
+    static std::vector<uint8_t> encodeUtf8String(std::span<const uint8_t> text) {
+        return encodeElement(Utf8String, {text});
+    }
 
     // Small SEQUENCEs read from cards: the content of the first element of the kind.
     static bool getUtf8String(std::span<const uint8_t> sequence, std::string& text);
@@ -152,4 +159,14 @@ public:
     static BitStringValue getCertSignatureValue(std::span<const uint8_t> certificate);
     // 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512 with RSA, 7 RSASSA-PSS, 0 others
     static int getCertSignatureKind(std::span<const uint8_t> certificate);
+    // What an opened RSA block holds behind its padding; nothing if the padding is wrong. The one of
+    // signatures is checked to the last octet, since a small public exponent makes anything looser forgeable.
+    using Block = std::span<const uint8_t>;
+    static std::optional<Block> findPkcs1DigestInfo(Block signature);
+    static std::optional<Block> unpadPkcs1Type2(Block encrypted);
+
+    // Orders of octets
+    static std::vector<uint8_t> reverseBytes(std::span<const uint8_t> bytes);
+    static std::vector<uint8_t> toMinimalBytes(uint32_t value);  // most significant first; 0 gives none
+    static constexpr uint16_t swap16(uint16_t word) { return static_cast<uint16_t>(word << 8 | word >> 8); }
 };

@@ -5,8 +5,26 @@
 
 CAsn1_Attribute::CAsn1_Attribute(const CAsn1_Oid& type, const CAsn1Base& value)
     : CAsn1Base(CASN1::Sequence), m_type(type) {
+    if (type.getEncoding().empty() || value.getEncoding().empty()) {
+        fail();
+        return;
+    }
     const auto values = CASN1::encodeElement(0x31, {value.getEncoding()});
     m_data = CASN1::encodeElement(0x30, {type.getEncoding(), values});
+}
+
+CAsn1_Attribute CAsn1_Attribute::fromText(std::string_view type, int valueKind, std::string_view text) {
+    const CAsn1_Oid oid{std::string(type)};
+    switch (valueKind) {
+        case CASN1::OctetString:
+            return CAsn1_Attribute(oid, CAsn1_OctetString(text));
+        case CASN1::ObjectIdentifier:
+            return CAsn1_Attribute(oid, CAsn1_Oid(std::string(text)));
+        case CASN1::UtcTime:
+            return CAsn1_Attribute(oid, CAsn1_UtcTime::fromLocalText(text));
+        default:
+            return CAsn1_Attribute(oid, CAsn1_Universal());
+    }
 }
 
 bool CAsn1_Attribute::decode() {
@@ -25,6 +43,13 @@ CASN1::Cursor CAsn1_Attribute::getValue() const {
     if (c.tag() != CASN1::Set) return {};
     c.into();
     return c;
+}
+
+int CAsn1_Attribute::getValueKind() const {
+    const int tag = getValue().tag();
+    for (const int kind : {CASN1::OctetString, CASN1::ObjectIdentifier, CASN1::UtcTime, CASN1::BmpString})
+        if (tag == kind) return kind;
+    return OtherValue;
 }
 
 bool CAsn1_Attributes::decode() {

@@ -8,14 +8,22 @@
 // One attribute of a signer: a type and a value. Of several values only the first is seen.
 class CAsn1_Attribute : public CAsn1Base {
 public:
+    static constexpr int OtherValue = 255;
+
     explicit CAsn1_Attribute(std::span<const uint8_t> encoding) : CAsn1Base(CASN1::Sequence) {
         load(encoding);
     }
+    // Broken without a type or a value.
     CAsn1_Attribute(const CAsn1_Oid& type, const CAsn1Base& value);
+    // The text is hex for an OCTET STRING, dotted for an OID, and a local time for a UTCTime. Other kinds
+    // have no text.
+    static CAsn1_Attribute fromText(std::string_view type, int valueKind, std::string_view text);
     bool decode() override;
 
     const std::string& getType() const { return m_type.getText(); }
     CASN1::Cursor getValue() const;
+    // The tag of an OCTET STRING, OID, UTCTime or BMPString; OtherValue for the rest.
+    int getValueKind() const;
 
 private:
     CAsn1_Oid m_type;

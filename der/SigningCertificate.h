@@ -9,8 +9,10 @@ public:
 };
 
 // The value of the attribute signing-certificate-v2 (RFC 5035), which ties a signature to one certificate by
-// its SHA-256.
+// its digest.
 class CAsn1_EssCertIdV2 : public CAsn1Base {
 public:
-    explicit CAsn1_EssCertIdV2(const CAsn1_Cert& certificate);
+    explicit CAsn1_EssCertIdV2(const CAsn1_Cert& certificate);  // by its SHA-256
+    CAsn1_EssCertIdV2(const CAsn1_AlgoIdent& hashAlgorithm, const CAsn1_OctetString& hash,
+                      const CAsn1_IssuerSerial& issuerSerial);
 };

@@ -18,7 +18,7 @@ CTokHelp::Encoding CTokHelp::DetectEncoding(std::span<const uint8_t> data) const
     if (const Encoding found = checkUtf8(data)) return found;
     if (const Encoding found = checkUtf16ByNewlines(data)) return found;
     if (const Encoding found = checkUtf16ByNulShare(data)) return found;
-    return m_zeroMeansBinary && std::ranges::count(data, 0) ? Binary : Ansi;
+    return m_zeroMeansBinary && containsZeroByte(data) ? Binary : Ansi;
 }
 
 CTokHelp::Encoding CTokHelp::checkBom(std::span<const uint8_t> data) {
@@ -75,6 +75,18 @@ CTokHelp::Encoding CTokHelp::checkUtf16ByNulShare(std::span<const uint8_t> data)
 
 bool CTokHelp::isNumericText(std::string_view text) {
     return std::ranges::all_of(text, isNumberChar);
+}
+
+bool CTokHelp::containsZeroByte(std::span<const uint8_t> bytes) {
+    return std::ranges::find(bytes, 0) != bytes.end();
+}
+
+int CTokHelp::textToInt(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
+    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+    int number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
 }
 
 std::optional<std::string_view> CTokHelp::getToken(std::string_view text, size_t index) {

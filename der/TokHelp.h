@@ -60,6 +60,8 @@ public:
         return text.starts_with("<<") && text.find("stream") != text.npos;
     }
     static bool isNumericText(std::string_view text);  // also true for an empty text
+    static bool containsZeroByte(std::span<const uint8_t> bytes);
+    static int textToInt(std::string_view text);  // the number at its start; 0 without one
 
     // The white-space separated token of this number, counted from 0.
     static std::optional<std::string_view> getToken(std::string_view text, size_t index);

@@ -36,6 +36,8 @@ TEST(TimeConvert, ReadsTheTimeOfATokenAsUtc) {
     };
     for (const auto& row : rows) EXPECT_EQ(CTimeConvert(row.text).getTime(), row.time) << row.text;
     EXPECT_EQ(CTimeConvert("").getFILETIME().ticks, 116444736000000000u);
+    EXPECT_TRUE(CTimeConvert::IsValidDateString("(D:20240101120000-03'30')"));
+    EXPECT_FALSE(CTimeConvert::IsValidDateString("D:20240101120000Z"));
 }
 
 }

@@ -309,6 +309,22 @@ TEST(Asn1, WritesLengthsInThreeForms) {
     }
 }
 
+TEST(Asn1, OpensRsaBlocks) {
+    const auto opened = [](auto open, const std::string& block) {
+        const Bytes bytes = hex(block);
+        const auto found = open(bytes);
+        return found ? CASN1::toHex(*found) : "none";
+    };
+    const std::string ones(16, 'F');
+    EXPECT_EQ(opened(CASN1::findPkcs1DigestInfo, "0001" + ones + "00AB00"), "AB00");
+    for (const std::string& wrong : std::initializer_list<std::string>{
+             "0001" + ones, "0001FF00AB", "0001" + ones + "1100AB", "0002" + ones + "00AB"})
+        EXPECT_EQ(opened(CASN1::findPkcs1DigestInfo, wrong), "none") << wrong;
+    EXPECT_EQ(opened(CASN1::unpadPkcs1Type2, "0002170300AB"), "AB");
+    for (const char* wrong : {"", "00", "000217", "0001170300AB"})
+        EXPECT_EQ(opened(CASN1::unpadPkcs1Type2, wrong), "none") << wrong;
+}
+
 TEST(Asn1, ReadsCardObjects) {
     std::string text;
     Bytes value;

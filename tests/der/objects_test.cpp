@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "der/Attributes.h"
 #include "der/PublicKey.h"
 #include "platform/Bytes.h"
 #include "tests/lab/Lab.h"
@@ -69,6 +70,20 @@ TEST(Asn1Objects, AlgorithmIdentifiersKeepTheirParameters) {
         encoded(CAsn1_AlgoIdent_Params(sha256, CAsn1_Oid("1.2.840.113549.1.1.8"), sha256, CAsn1_Int(32))),
         "3030A00D300B0609608648016503040201A11A301806092A864886F70D010108300B0609608648016503040201"
         "A203020120");
+}
+
+TEST(Asn1Objects, AttributesKnowTheKindOfTheirValue) {
+    for (const auto& [kind, text, value] : {std::tuple(4, "0A1B", "04020A1B"),
+                                            {6, "1.2.840", "06032A8648"},
+                                            {23, "2501011200Z", "170D3235303130313131303030305A"}}) {
+        const auto attribute = CAsn1_Attribute::fromText("2.5.4.3", kind, text);
+        EXPECT_EQ(CASN1::toHex(attribute.getValue().element()), value);
+        EXPECT_EQ(CAsn1_Attribute(attribute.getEncoding()).getValueKind(), kind);
+    }
+    EXPECT_EQ(CAsn1_Attribute(CAsn1_Oid("2.5.4.3"), CAsn1_Int(1)).getValueKind(),
+              CAsn1_Attribute::OtherValue);
+    EXPECT_EQ(CAsn1_Attribute::fromText("2.5.4.3", 30, "x").getError(), CAsn1Base::Broken);
+    EXPECT_EQ(CAsn1_Attribute::fromText("2.5", 6, "1.2.840").getError(), CAsn1Base::Broken);
 }
 
 TEST(Asn1Objects, PublicKeysTellTheirSize) {

@@ -71,6 +71,8 @@ TEST(TokHelp, EditsTexts) {
 
     EXPECT_EQ(CTokHelp::getToken(" one\ttwo\r\nthree", 2), "three");
     EXPECT_EQ(CTokHelp::getToken("one two ", 2), std::nullopt);
+    for (const auto& [text, number] : {std::pair(" -12x", -12), {"+7", 7}, {"x", 0}, {"+-7", 0}, {"", 0}})
+        EXPECT_EQ(CTokHelp::textToInt(text), number) << text;
     EXPECT_TRUE(CTokHelp::isNumericText("-1.5") && !CTokHelp::isNumericText("12ab"));
 }
 
