@@ -1,6 +1,7 @@
 #include "platform/Files.h"
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -53,6 +54,13 @@ bool pour(const Path& from, PendingFile& into) {
     }
 }
 
+// Touching 100 MB in small memory pages for the first time takes longer than reading them from the cache.
+void wishLargePages(uint8_t* data, size_t size) {
+    constexpr size_t page = 4096;
+    const size_t toPageStart = -reinterpret_cast<uintptr_t>(data) % page;
+    if (size > 1 << 20) ::madvise(data + toPageStart, size - toPageStart, MADV_HUGEPAGE);
+}
+
 mode_t modeOf(const Path& file, mode_t otherwise) {
     struct stat facts;
     return ::stat(file.c_str(), &facts) == 0 ? facts.st_mode & 07777 : otherwise;
@@ -78,7 +86,10 @@ std::optional<Bytes> readFile(const Path& file) {
         errno = EISDIR;
         return std::nullopt;
     }
-    Bytes data(size_t(facts.st_size));
+    Bytes data;
+    data.reserve(size_t(facts.st_size));
+    wishLargePages(data.data(), data.capacity());
+    data.resize(size_t(facts.st_size));
     size_t done = 0;
     for (;;) {
         if (done == data.size()) {
