@@ -2,6 +2,7 @@
 
 #include "tiff/Tiff.h"
 
+#include "api/CheckReport.h"
 #include "api/Settings.h"
 #include "api/SignOptions.h"
 #include "api/SignerField.h"
@@ -23,8 +24,8 @@ constexpr int noRoom = -10102;
 constexpr int noSignature = -10300;
 constexpr int noSuchSignature = -10301;
 
-// Callers take signatures one by one, in several calls each, so the file stays in memory until it changes or
-// another one is asked for.
+// Callers take signatures one by one, in several calls each, so the file stays in memory until it changes,
+// another one is asked for or cleanupTiff ends it.
 struct Opened {
     std::string path;
     platform::FileFacts facts;
@@ -40,11 +41,26 @@ int openTiff(const char* path, CTiff*& tiff) {
         opened.reset();
         opened.reset(new Opened{name, *facts});
     }
+    if (!opened->tiff.isValid()) {
+        opened.reset();  // the next call may have more luck
+        return notTiff;
+    }
     tiff = &opened->tiff;
-    return tiff->isValid() ? 0 : notTiff;
+    return 0;
 }
 
 using Reader = int (CTiff::*)(uint32_t index, CPieces&);
+
+// Leaves the document in `opened`.
+int readSignature(const char* path, int index, platform::Bytes& signature) {
+    const int count = GetTiffSignatureCount(path);
+    if (count < 0) return noSignature;
+    if (index < 0 || index >= count) return noSuchSignature;
+    CPieces value;
+    if (int error = opened->tiff.getSignature(static_cast<uint32_t>(index), value)) return error;
+    signature = value.joined();
+    return signature.empty() ? noSignature : 0;
+}
 
 int copyOut(const char* path, int signatureIndex, Reader read, uint8_t* buffer, uint32_t* length) {
     CTiff* tiff = nullptr;
@@ -95,14 +111,25 @@ int SignTIFFDocument(const char* inputPath, const char* outputPath, int certInde
     return scope.result(0);
 }
 
+int CheckTiffSignature(const char* path, int signatureIndex, uint32_t checks, uint32_t revocation,
+                       const char* revocationLocation, char* report, int validityModel) {
+    platform::LogScope scope(logger, "CheckTiffSignature");
+    if (report) *report = '\0';
+    platform::Bytes signature;
+    if (int error = readSignature(path, signatureIndex, signature)) return scope.result(error);
+    CPieces data;
+    if (int error = opened->tiff.getSignedData(static_cast<uint32_t>(signatureIndex), data))
+        return scope.result(error);
+    const auto options = api::checkOptions(checks, revocation, revocationLocation, validityModel);
+    const int result = CordelCrypto::CVerifyMsg::CheckSign(signature, data.joined(), options);
+    return scope.result(api::report(api::Report::detachedExt, result, report));
+}
+
 int GetTiffCertField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
-    const int count = GetTiffSignatureCount(path);
-    if (count < 0 || signatureIndex < 0) return noSignature;
-    if (signatureIndex >= count) return noSuchSignature;
-    CPieces signature;
-    if (int error = opened->tiff.getSignature(static_cast<uint32_t>(signatureIndex), signature)) return error;
-    if (signature.size() == 0) return noSignature;
-    api::copySignerField(signature.joined(), field, text, length);
+    if (signatureIndex < 0) return noSignature;
+    platform::Bytes signature;
+    if (int error = readSignature(path, signatureIndex, signature)) return error;
+    api::copySignerField(signature, field, text, length);
     return 0;
 }
 

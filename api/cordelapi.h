@@ -422,6 +422,8 @@ int PdfTest();
 
 // --- TIFF --------------------------------------------------------------------------------------------
 
+// The file that was last asked about stays in memory until cleanupTiff.
+
 int SignTIFFDocument(const char* inputPath, const char* outputPath, int certIndex, const char* date,
                      SignSessionHandle session, int hashAlgorithm, const _ASN1_CERT_BLOB* chain,
                      int chainLength);
@@ -435,7 +437,8 @@ int getTiffSignature(const char* path, int signatureIndex, unsigned char* data,
 int getTiffSignedData(const char* path, int signatureIndex, char* data, uint32_t* length);  // two calls
 bool isValidTiff(const char* path);
 int testTiff();
-void cleanupTiff(const char* path);
+void cleanupTiff(
+    const char* path);  // the file last asked for stays in memory until then, or until another is
 
 // --- De-Mail -----------------------------------------------------------------------------------------
 // Maps belong to the caller, who deletes them. One length serves all hashes. Begin and end are offsets in

@@ -131,6 +131,29 @@ TEST(TiffSigning, Queries) {
     EXPECT_EQ(GetTiffSignatureCount(output.c_str()), 0);
 }
 
+TEST(TiffSigning, Checks) {
+    const auto output = file("checked.tif");
+    ASSERT_EQ(sign(scan("-c none"), output), 0);
+    char report[cordelapi_room::report];
+    const auto check = [&](int index) {
+        constexpr uint32_t integrityAndChain = 5;
+        return static_cast<uint32_t>(
+            CheckTiffSignature(output.c_str(), index, integrityAndChain, 0, nullptr, report, 1));
+    };
+    EXPECT_EQ(check(1), 0u);
+    EXPECT_STREQ(report, "Unterschrift ist g\xFCltig.\r\n");
+    EXPECT_EQ(check(2), static_cast<uint32_t>(-10301));
+    EXPECT_EQ(check(-1), static_cast<uint32_t>(-10301));
+
+    // One pixel of the last page.
+    auto bytes = lab::readFile(output);
+    bytes.back() ^= 1;
+    lab::writeFile(output, bytes);
+    EXPECT_EQ(check(0), 0u);
+    EXPECT_EQ(check(1), 0x80000001);
+    EXPECT_TRUE(std::string(report).starts_with("Unterschrift ist ung\xFCltig.\r\n   Grund :\r\n")) << report;
+}
+
 TEST(TiffSigning, Refusals) {
     const auto input = scan("-c lzw"), output = file("never.tif"), letter = file("letter.txt");
     std::ofstream(letter) << "Dear Sir or Madam";
