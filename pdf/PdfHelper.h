@@ -121,4 +121,6 @@ public:
     static std::optional<std::array<int, 4>> GetFieldPos(int rotation, const std::array<int, 4>& pageBox,
                                                          Corner corner, int originX, int originY,
                                                          const Box& box);
+    // Keeps an appearance upright on a page with this rotation.
+    static std::string_view TurnMatrix(int rotation);
 };

@@ -33,3 +33,8 @@ std::optional<std::array<int, 4>> CPdfHelper::GetFieldPos(int rotation, const st
     }
     return rect;
 }
+
+std::string_view CPdfHelper::TurnMatrix(int rotation) {
+    constexpr std::string_view Matrices[] = {"1 0 0 1 0 0", "0 1 -1 0 0 0", "-1 0 0 -1 0 0", "0 -1 1 0 0 0"};
+    return Matrices[rotation % 360 / 90];
+}

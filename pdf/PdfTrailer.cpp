@@ -1,19 +1,12 @@
 #include "pdf/PdfTrailer.h"
 
-#include <random>
-
+#include "der/MessageDigest.h"
 #include "der/TokHelp.h"
 #include "pdf/Numbers.h"
 #include "pdf/PdfHelper.h"
+#include "platform/Bytes.h"
 
 namespace {
-std::string randomDigits(size_t count) {
-    std::random_device random;
-    std::string digits;
-    while (digits.size() < count) digits += "0123456789ABCDEF"[random() % 16];
-    return digits;
-}
-
 // The digits of a literal or hexadecimal string.
 std::string hexDigits(std::string_view text) {
     if (text.starts_with('<')) return std::string(CPdfHelper::StripBrackets(text, '<', '>'));
@@ -40,9 +33,11 @@ void CPdfTrailer::SetIndex(std::string_view arrayText) {
     }
 }
 
-void CPdfTrailer::UpdateID() {
+void CPdfTrailer::UpdateID(std::string_view update) {
     std::string_view text = CPdfHelper::StripBrackets(m_id, '[', ']');
     text.remove_prefix(CPdfHelper::SkipWhitespaces(text));
     const auto permanent = CPdfHelper::ReadString(text);
-    if (permanent) m_id = "[ <" + hexDigits(*permanent) + "> <" + randomDigits(32) + "> ]";
+    if (!permanent) return;
+    constexpr int Md5 = 3;
+    m_id = "[ <" + hexDigits(*permanent) + "> <" + hexDigest(Md5, platform::bytesOf(update)) + "> ]";
 }

@@ -43,8 +43,9 @@ public:
     const std::vector<IndexRange>& GetIndex() const { return m_index; }
     void SetIndex(std::string_view arrayText);
 
-    // Keeps the first identifier (as hex string) and draws a new second one. An empty /ID stays empty.
-    void UpdateID();
+    // Keeps the first identifier (as hex string) and makes a new second one from what the update says, so
+    // that the same update gives the same file. An empty /ID stays empty.
+    void UpdateID(std::string_view update);
 
 private:
     int m_startXRef = 0;

@@ -48,7 +48,8 @@ void CPdf::WriteTrailer(const CPdfXRefContainer& xrefs, CPdfTrailer& trailer, bo
                        entry.GetFreeFlag() ? " f\r\n" : " n\r\n");
         }
     }
-    if (renewId) trailer.UpdateID();
+    // The old file may stand in the stream too.
+    if (renewId) trailer.UpdateID(m_stream.data().substr(m_content.size() - m_stream.getoldcontentsize()));
     text += concat("trailer\r\n<<\r\n/Size ", trailer.GetSize(), "\r\n");
     const std::pair<std::string_view, const std::string&> entries[] = {{"/Encrypt ", trailer.GetEncrypt()},
                                                                        {"/ID ", trailer.GetID()},

@@ -9,8 +9,6 @@
 #include "pdf/PdfHelper.h"
 
 namespace {
-constexpr std::string_view Matrices[] = {"1 0 0 1 0 0", "0 1 -1 0 0 0", "-1 0 0 -1 0 0", "0 -1 1 0 0 0"};
-
 std::string form(int width, int height, std::string_view resources, std::string_view content) {
     return concat("<<\r\n/Type /XObject\r\n/Subtype /Form\r\n/FormType 1\r\n/BBox [ 0 0 ", width, " ", height,
                   " ]\r\n/Resources << ", resources, " >>\r\n/Length ", content.size(),
@@ -105,7 +103,7 @@ SignatureAppearance::SignatureAppearance(const CPdfSignature& signature,
         normal = firstObjNum + 1;
         AddVisible(signature, background, quarter, firstObjNum);
     } else {
-        objects.push_back(concat("<<\r\n/Matrix [", Matrices[quarter],
+        objects.push_back(concat("<<\r\n/Matrix [", CPdfHelper::TurnMatrix(90 * quarter),
                                  "]\r\n/Type /XObject\r\n/FormType 1\r\n/Length 0\r\n/Resources << >>\r\n"
                                  "/Subtype /Form\r\n/BBox [0 0 0 0]\r\n>>\r\nstream\r\n\r\nendstream"));
     }
@@ -132,7 +130,8 @@ void SignatureAppearance::AddVisible(const CPdfSignature& signature, const std::
     std::string content;
     const auto draw = [&](std::string_view name, int objNum, const std::string& placement) {
         names += concat("/", name, " ", objNum, " 0 R ");
-        content += concat("q ", placement, " cm ", Matrices[quarter], " cm /", name, " Do Q\r\n");
+        content +=
+            concat("q ", placement, " cm ", CPdfHelper::TurnMatrix(90 * quarter), " cm /", name, " Do Q\r\n");
     };
     const std::string whole = concat("1 0 0 1 ", shiftX, " ", shiftY);
     if (background) {

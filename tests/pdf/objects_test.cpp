@@ -211,7 +211,7 @@ TEST(PdfHelper, Bytes) {
 
 TEST(PdfTrailer, KeepsTheFirstIdentifier) {
     CPdfTrailer trailer;
-    trailer.UpdateID();
+    trailer.UpdateID("one");
     EXPECT_EQ(trailer.GetID(), "");
     const std::pair<std::string, std::string> cases[] = {
         {"[<0011><2233>]", "0011"},
@@ -222,11 +222,11 @@ TEST(PdfTrailer, KeepsTheFirstIdentifier) {
     };
     for (const auto& [id, first] : cases) {
         trailer.SetID(id);
-        trailer.UpdateID();
+        trailer.UpdateID("one");
         const std::string renewed = trailer.GetID();
         EXPECT_EQ(renewed.substr(0, first.size() + 6), "[ <" + first + "> <");
         EXPECT_EQ(renewed.size(), first.size() + 6 + 32 + 3);
-        trailer.UpdateID();
+        trailer.UpdateID("two");
         EXPECT_NE(trailer.GetID(), renewed);
     }
 }

@@ -1,0 +1,94 @@
+#include "pdf/PdfAttach.h"
+
+#include <algorithm>
+
+#include "der/TokHelp.h"
+#include "pdf/Concat.h"
+#include "pdf/Flate.h"
+#include "pdf/MediaTypes.h"
+#include "pdf/PdfHelper.h"
+#include "pdf/PdfUpdate.h"
+#include "platform/Files.h"
+
+namespace {
+// The dictionary that an entry names. One that stands in the entry becomes an object, and a missing one is
+// made.
+CPdfObj& openDictionary(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::string_view key) {
+    const auto entry = parent.ReadDictionaryEntry(key);
+    if (CPdfObj* const present = entry ? pdf.GetReferencedObj(entry->value) : nullptr) return *present;
+    const bool isDirect = entry && entry->value.starts_with("<<");
+    CPdfObj& created = update.AddObject(isDirect ? std::string_view(entry->value) : "<<\r\n>>");
+    update.SetEntry(parent, key, concat(created.GetObjNum(), " 0 R"));
+    update.Change(parent);
+    return created;
+}
+
+// Puts the element at the end of an array that stands in the entry, in an object of its own, or nowhere yet.
+void append(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::string_view key, std::string_view element) {
+    const auto entry = parent.ReadDictionaryEntry(key);
+    CPdfObj* const holder = entry ? pdf.GetReferencedObj(entry->value) : nullptr;
+    std::string text(holder ? holder->GetContent() : entry ? std::string_view(entry->value) : "[]");
+    text.insert(std::min(text.rfind(']'), text.size()), concat(" ", element));
+    if (holder) {
+        holder->SetContent(std::move(text));
+        update.Change(*holder);
+    } else {
+        update.SetEntry(parent, key, text);
+        update.Change(parent);
+    }
+}
+
+void addToNameTree(CPdf& pdf, CPdfUpdate& update, const std::string& name, int objNum) {
+    CPdfObj& names = openDictionary(pdf, update, update.Catalog(), "/Names");
+    CPdfObj& tree = openDictionary(pdf, update, names, "/EmbeddedFiles");
+    const std::string pair = concat("(", name, ") ", objNum, " 0 R");
+    if (tree.ReadDictionaryEntry("/Kids")) {
+        const CPdfObj& leaf = update.AddObject(
+            concat("<<\r\n/Limits [(", name, ") (", name, ")]\r\n/Names [", pair, "]\r\n>>"));
+        append(pdf, update, tree, "/Kids", concat(leaf.GetObjNum(), " 0 R"));
+    } else {
+        append(pdf, update, tree, "/Names", pair);
+    }
+}
+}
+
+std::string pdfFileName(const std::string& path) {
+    const size_t separator = platform::lastSeparator(path);
+    return CPdfHelper::CreateLiteralEscapeSeq(
+        CTokHelp::utf8ToLatin1(separator == path.npos ? path : path.substr(separator + 1)));
+}
+
+int CPdfAttach::AttachFileToPDF(const std::string& pdfPath, const std::string& filePath,
+                                std::string& newPdf) {
+    if (pdfPath.size() > 256 || filePath.size() > 256) return -1007;
+    const auto file = platform::readFile(filePath);
+    const auto facts = platform::fileFacts(filePath);
+    if (!file || !facts) return -1171;
+    if (file->empty()) return -1172;
+    const std::string_view type = mediaType(filePath.substr(std::min(filePath.rfind('.'), filePath.size())));
+    if (type.empty()) return -1173;
+
+    CPdf pdf;
+    if (const int error = pdf.Open(pdfPath)) return error;
+    CPdfUpdate update(pdf);
+    const std::string name = pdfFileName(filePath);
+    const std::string data = flate::encode(platform::textOf(*file));
+    const int stream =
+        update
+            .AddObject(concat("<<\r\n/Subtype /", CTokHelp::replaceAll(type, "/", "#2F"), "\r\n/Length ",
+                              data.size(), "\r\n/Filter /FlateDecode\r\n/DL ", file->size(),
+                              "\r\n/Params\r\n<<\r\n/CreationDate (",
+                              CPdfHelper::Time2AdobeDateString(facts->created), ")\r\n/ModDate (",
+                              CPdfHelper::Time2AdobeDateString(facts->modified), ")\r\n/Size ", file->size(),
+                              "\r\n>>\r\n>>\r\nstream\r\n", data, "\r\nendstream"))
+            .GetObjNum();
+    const int specification = update
+                                  .AddObject(concat("<<\r\n/UF (", name, ")\r\n/EF <</F ", stream,
+                                                    " 0 R>>\r\n/Desc (", name, ")\r\n/Type /Filespec\r\n>>"))
+                                  .GetObjNum();
+    addToNameTree(pdf, update, name, specification);
+    pdf.WriteOld2ByteStream();
+    update.Write(true);
+    newPdf = pdf.GetByteStream();
+    return 0;
+}

@@ -1,0 +1,212 @@
+#include "pdf/PdfCollection.h"
+
+#include <algorithm>
+#include <map>
+
+#include "der/TokHelp.h"
+#include "pdf/Concat.h"
+#include "pdf/Flate.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfAttach.h"
+#include "pdf/PdfHelper.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+namespace {
+const platform::Logger logger("CordelPDF.CPdfCollection");
+
+using Item = CPdfCollectionListItem;
+
+// Copies a page with all that it needs to a document that is built. Objects get the document's next numbers,
+// in the order in which references to them are met.
+class PageCopier {
+public:
+    PageCopier(const CPdf& source, CPdf& target, int pageTree)
+        : m_source(source), m_target(target), m_pageTree(pageTree), m_lastObjNum(target.GetObjNum()) {}
+
+    // The page's new number.
+    int CopyPage(const CPdfObj& page) {
+        m_page = page;
+        // What the old page tree says of all its pages.
+        for (const std::string_view key : {"/Resources", "/MediaBox", "/CropBox", "/Rotate"}) {
+            if (const auto value = Inherited(page, key)) m_page.AddDictionaryEntry(key, *value);
+        }
+        return NewNumber(page.GetObjNum());
+    }
+
+    // A value with the new numbers. What it refers to will be copied.
+    std::string Renumber(std::string_view text);
+
+    // Creates the objects that were referred to, and those that these refer to.
+    void CopyObjects() {
+        for (size_t i = 0; i < m_copied.size(); ++i) {
+            m_target.CreateObject("", Body(*m_copied[i]), CPdfObj::Plain);
+        }
+    }
+
+private:
+    std::optional<std::string> Inherited(const CPdfObj& page, std::string_view key) const;
+    std::string Body(const CPdfObj& obj);
+    int NewNumber(int objNum);
+
+    const CPdf& m_source;
+    CPdf& m_target;
+    const int m_pageTree;
+    const int m_lastObjNum;
+    CPdfObj m_page;
+    std::map<int, int> m_numbers;
+    std::vector<const CPdfObj*> m_copied;
+};
+
+// Nothing when the page has the entry itself.
+std::optional<std::string> PageCopier::Inherited(const CPdfObj& page, std::string_view key) const {
+    constexpr int MaxDepth = 200;
+    const CPdfObj* node = &page;
+    for (int depth = 0; node && depth < MaxDepth; ++depth) {
+        if (const auto entry = node->ReadDictionaryEntry(key)) {
+            return node == &page ? std::nullopt : std::optional(entry->value);
+        }
+        const auto parent = node->ReadDictionaryEntry("/Parent");
+        node = parent ? m_source.GetReferencedObj(parent->value) : nullptr;
+    }
+    return std::nullopt;
+}
+
+// 0 for what the new document does not have: missing objects, other pages, the old catalog.
+int PageCopier::NewNumber(int objNum) {
+    if (const auto known = m_numbers.find(objNum); known != m_numbers.end()) return known->second;
+    const CPdfObj* obj = m_source.get_pdf_obj_from_map(objNum);
+    const std::string type = obj ? obj->get_dictionary_type() : "/Catalog";
+    int& number = m_numbers[objNum];
+    if (type == "/Pages") {
+        number = m_pageTree;
+    } else if (type != "/Catalog" && (type != "/Page" || objNum == m_page.GetObjNum())) {
+        m_copied.push_back(objNum == m_page.GetObjNum() ? &m_page : obj);
+        number = m_lastObjNum + static_cast<int>(m_copied.size());
+    }
+    return number;
+}
+
+std::string PageCopier::Renumber(std::string_view text) {
+    constexpr std::string_view Delimiters = "()<>[]{}/% \t\n\v\f\r";
+    std::string result;
+    while (!text.empty()) {
+        // Names and numbers are taken whole.
+        const bool isWord = text[0] == '/' || Delimiters.find(text[0]) == Delimiters.npos;
+        size_t length = isWord ? std::min(text.find_first_of(Delimiters, 1), text.size()) : 1;
+        if (text[0] == '(') {
+            if (const auto string = CPdfHelper::ReadString(text)) length = string->size();
+        } else if (text[0] == '%') {
+            length = std::min(text.find_first_of("\r\n"), text.size());
+        } else if (CTokHelp::isDigit(text[0])) {
+            if (const auto reference = numbers::reference(text)) {
+                const int number = NewNumber(reference->objNum);
+                result += number == 0 ? "null" : concat(number, " 0 R");
+                text.remove_prefix(text.find('R') + 1);
+                continue;
+            }
+        }
+        result += text.substr(0, length);
+        text.remove_prefix(length);
+    }
+    return result;
+}
+
+std::string PageCopier::Body(const CPdfObj& obj) {
+    std::string_view text = obj.GetContent();
+    text = text.substr(0, text.rfind("endobj"));
+    const size_t data = std::min(obj.GetContentLen() - obj.GetStreamData().size(), text.size());
+    const size_t begin = std::min(text.find("obj") + 3, data);
+    return Renumber(text.substr(begin, data - begin)).append(text.substr(data));
+}
+
+// The codes of CreateCollection; a cover that may be used is open afterwards.
+int check(const std::string& outputPath, std::span<const Item> items, CPdf& cover) {
+    if (outputPath.empty()) return -1300;
+    if (items.empty()) return -1301;
+    const auto hasKind = [](const Item& item) {
+        return item.kind >= Item::CoverPage && item.kind <= Item::ExternalSignature;
+    };
+    if (!std::ranges::all_of(items, hasKind)) return -1303;
+    if (std::ranges::count(items, true, &Item::isActive) != 1) return -1304;
+    for (const Item& item : items) {
+        if (item.kind != Item::CoverPage || cover.GetPdfContentLen() > 0) continue;
+        if (const int error = cover.Open(item.fileName)) return error;
+        if (cover.get_IsLinearized()) return -1307;
+        if (cover.GetPDFVersion() > 1.4F) return -1308;
+    }
+    if (std::ranges::count(items, Item::CoverPage, &Item::kind) != 1) return -1306;
+    if (std::ranges::any_of(items, &std::string::empty, &Item::fileName)) return -1302;
+    const auto isReadable = [](const Item& item) { return platform::isReadable(item.fileName); };
+    return std::ranges::all_of(items, isReadable) ? 0 : -1305;
+}
+
+// The number of its file specification; nothing when the file cannot be read.
+std::optional<int> embed(CPdf& pdf, const Item& item, const std::string& key) {
+    const auto file = platform::readFile(item.fileName);
+    if (!file) return std::nullopt;
+    const std::string data = flate::encode(platform::textOf(*file));
+    const int stream =
+        pdf.CreateObject(
+               "",
+               concat("<<\r\n/Type /EmbeddedFile\r\n/Params <</Size ", file->size(), ">>\r\n/Length ",
+                      data.size(), "\r\n/Filter /FlateDecode\r\n>>\r\nstream\r\n", data, "\r\nendstream"),
+               CPdfObj::Plain)
+            ->GetObjNum();
+    const std::string name = pdfFileName(item.fileName);
+    const std::string description =
+        CPdfHelper::CreateLiteralEscapeSeq(CTokHelp::utf8ToLatin1(item.description));
+    return pdf
+        .CreateObject(
+            "",
+            concat("/Type /Filespec\r\n/Name ( ", key, ")\r\n/Desc (", description, ")\r\n/EF <</F ", stream,
+                   " 0 R/UF ", stream, " 0 R >>\r\n/UF (", name, ")\r\n/F (", name, ")"),
+            CPdfObj::Dictionary)
+        ->GetObjNum();
+}
+}
+
+int CPdfCollection::CreateCollection(const std::string& outputPath, std::span<const Item> items) {
+    platform::LogScope scope(logger, "CPdfCollection::CreateCollection");
+    CPdf cover;
+    if (const int error = check(outputPath, items, cover)) return scope.result(error);
+
+    CPdf pdf;
+    pdf.set_pdf_file_name(outputPath);
+    pdf.SetHeader("%PDF-1.5\r\n%Created by collection-maker\r\n");
+    std::string names;
+    CPdf::RootEntries root;
+    int count = 0;
+    for (const Item& item : items) {
+        if (item.kind == Item::CoverPage) continue;
+        const std::string key = concat("Datei ", count++);
+        const auto specification = embed(pdf, item, key);
+        if (!specification) return scope.result(-1305);
+        names += concat("(", key, ") ", *specification, " 0 R ");
+        if (item.isActive) root.collection = concat("/D (", key, ")");
+    }
+    root.names = concat(
+        "<</EmbeddedFiles ",
+        pdf.CreateObject("", concat("/Names [ ", names, "]"), CPdfObj::Dictionary)->GetObjNum(), " 0 R>>");
+
+    const CPdfObj& catalog = *cover.GetCatalog();
+    const auto tree = catalog.ReadDictionaryEntry("/Pages");
+    const auto page = cover.GetPdfPageObject(tree ? cover.GetReferencedObj(tree->value) : nullptr, 0);
+    if (!page) return scope.result(-1004);
+    CPdfObj& pages = *pdf.CreateObject("", "/Type /Pages\r\n/Count 1", CPdfObj::Dictionary);
+    root.pages = concat(pages.GetObjNum(), " 0 R");
+    PageCopier copier(cover, pdf, pages.GetObjNum());
+    const int pageObjNum = copier.CopyPage(*page->obj);
+    pages.AddDictionaryEntry("/Kids", concat("[ ", pageObjNum, " 0 R ]"));
+    root.openAction = concat("[ ", pageObjNum, " 0 R /XYZ null null 0]");
+    const std::pair<std::string_view, std::string&> taken[] = {{"/Metadata", root.metadata},
+                                                               {"/PageLabels", root.pageLabels},
+                                                               {"/OutputIntents", root.outputIntents}};
+    for (const auto& [key, value] : taken) {
+        if (const auto entry = catalog.ReadDictionaryEntry(key)) value = copier.Renumber(entry->value);
+    }
+    copier.CopyObjects();
+    pdf.CreateRoot(root);
+    pdf.CreateIdent();
+    return scope.result(pdf.WriteNewFile() ? 0 : -1308);
+}

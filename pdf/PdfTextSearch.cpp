@@ -1,0 +1,355 @@
+#include "pdf/PdfTextSearch.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <map>
+
+#include "der/TokHelp.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfHelper.h"
+
+namespace {
+constexpr int Unbalanced = -1200;
+constexpr int CompositeFont = -1201;
+
+// [a b c d e f], as PDF has it.
+using Matrix = std::array<double, 6>;
+constexpr Matrix Identity{1, 0, 0, 1, 0, 0};
+
+Matrix operator*(const Matrix& m, const Matrix& n) {
+    return {m[0] * n[0] + m[1] * n[2], m[0] * n[1] + m[1] * n[3],        m[2] * n[0] + m[3] * n[2],
+            m[2] * n[1] + m[3] * n[3], m[4] * n[0] + m[5] * n[2] + n[4], m[4] * n[1] + m[5] * n[3] + n[5]};
+}
+
+struct Glyph {
+    char character;
+    int page;
+    int x;
+    int y;
+};
+
+// Widths and depth in thousandths of the font size.
+struct Font {
+    std::array<double, 256> widths{};
+    double descent = 0;
+    bool isComposite = false;
+};
+
+double number(std::string_view text) {
+    double value = 0;
+    text.remove_prefix(std::min(text.find_first_not_of("+ \r\n\t"), text.size()));
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return value;
+}
+
+// An entry's value, or the content of the object that it names.
+std::string value(const CPdf& pdf, const CPdfObj& obj, std::string_view key) {
+    const auto entry = obj.ReadDictionaryEntry(key);
+    if (!entry) return {};
+    const CPdfObj* const referenced = pdf.GetReferencedObj(entry->value);
+    if (!referenced) return entry->value;
+    return std::string(CPdfHelper::GetObjectContent(referenced->GetContent()).value_or(""));
+}
+
+CPdfObj dictionary(std::string text) {
+    CPdfObj obj;
+    obj.SetContent(std::move(text));
+    return obj;
+}
+
+// The names of the standard fonts' widths.
+std::string widthsName(std::string_view baseFont) {
+    const auto has = [&](std::string_view word) { return baseFont.find(word) != baseFont.npos; };
+    std::string name = has("Times") ? "Times" : has("Courier") ? "Courier" : "Helv";
+    return name.append(has("Bold") ? "Bold" : "");
+}
+
+Font readFont(const CPdf& pdf, const CPdfObj& obj) {
+    Font font;
+    font.isComposite = obj.get_dictionary_subtype() == "/Type0";
+    font.descent = number(value(pdf, dictionary(value(pdf, obj, "/FontDescriptor")), "/Descent"));
+    const std::string widths = value(pdf, obj, "/Widths");
+    if (widths.empty()) {
+        const std::string name = widthsName(value(pdf, obj, "/BaseFont"));
+        for (size_t i = 0; i < font.widths.size(); ++i) {
+            font.widths[i] = CPdfHelper::StrWidthPDFFont(name, std::string(1, static_cast<char>(i)));
+        }
+        return font;
+    }
+    std::string_view rest = widths;
+    rest.remove_prefix(std::min(rest.find('[') + 1, rest.size()));
+    const double first = number(value(pdf, obj, "/FirstChar"));
+    for (size_t i = first > 0 && first < 256 ? static_cast<size_t>(first) : 0; i < font.widths.size(); ++i) {
+        const auto width = CPdfHelper::ReadNumber(rest);
+        if (!width) break;
+        font.widths[i] = width->isReal ? width->real : width->integer;
+        rest.remove_prefix(width->consumed);
+    }
+    return font;
+}
+
+// Follows the operators of a page that place and draw text.
+class PageReader {
+public:
+    PageReader(const CPdf& pdf, const CPdfObj& resources, int page, std::vector<Glyph>& glyphs)
+        : m_pdf(pdf), m_fonts(dictionary(value(pdf, resources, "/Font"))), m_page(page), m_glyphs(glyphs) {}
+
+    int Read(std::string_view content);
+
+private:
+    struct State {
+        Matrix page = Identity;
+        const Font* font = nullptr;
+        double size = 1;
+        double leading = 0;
+        double characterSpace = 0;
+        double wordSpace = 0;
+    };
+
+    double Operand(size_t fromEnd) const {
+        return fromEnd < m_operands.size() ? number(m_operands[m_operands.size() - 1 - fromEnd]) : 0;
+    }
+    Matrix MatrixOperand() const {
+        return {Operand(5), Operand(4), Operand(3), Operand(2), Operand(1), Operand(0)};
+    }
+    void Run(std::string_view name);
+    void NextLine(double x, double y) {
+        m_line = Matrix{1, 0, 0, 1, x, y} * m_line;
+        m_text = m_line;
+    }
+    void SetFont(const std::string& name);
+    void Show(const std::string& string);
+    void Advance(double distance) { m_text = Matrix{1, 0, 0, 1, distance, 0} * m_text; }
+
+    const CPdf& m_pdf;
+    const CPdfObj m_fonts;
+    const int m_page;
+    std::vector<Glyph>& m_glyphs;
+    std::map<std::string, Font> m_read;
+    std::vector<std::string> m_operands;  // strings without their brackets, but with "(" in front
+    State m_state;
+    std::vector<State> m_saved;
+    Matrix m_text = Identity;
+    Matrix m_line = Identity;
+    bool m_inText = false;
+};
+
+void PageReader::SetFont(const std::string& name) {
+    auto [place, isNew] = m_read.try_emplace(name);
+    if (isNew) {
+        const auto entry = m_fonts.ReadDictionaryEntry(name);
+        if (const CPdfObj* font = entry ? m_pdf.GetReferencedObj(entry->value) : nullptr) {
+            place->second = readFont(m_pdf, *font);
+        }
+    }
+    m_state.font = &place->second;
+}
+
+void PageReader::Show(const std::string& string) {
+    const State& state = m_state;
+    if (!state.font || state.font->isComposite) return;
+    for (const char c : string) {
+        const Matrix place =
+            Matrix{1, 0, 0, 1, 0, state.font->descent / 1000 * state.size} * m_text * state.page;
+        const auto whole = [](double value) { return static_cast<int>(std::clamp(value, -1e9, 1e9)); };
+        m_glyphs.push_back({c, m_page, whole(place[4]), whole(place[5])});
+        Advance(state.font->widths[static_cast<uint8_t>(c)] / 1000 * state.size + state.characterSpace +
+                (c == ' ' ? state.wordSpace : 0));
+    }
+}
+
+void PageReader::Run(std::string_view name) {
+    if (name == "q") {
+        m_saved.push_back(m_state);
+    } else if (name == "Q" && !m_saved.empty()) {
+        m_state = m_saved.back();
+        m_saved.pop_back();
+    } else if (name == "cm") {
+        m_state.page = MatrixOperand() * m_state.page;
+    } else if (name == "BT") {
+        m_inText = true;
+        m_text = m_line = Identity;
+    } else if (name == "ET") {
+        m_inText = false;
+    } else if (name == "Tm") {
+        m_text = m_line = MatrixOperand();
+    } else if (name == "Td" || name == "TD") {
+        if (name == "TD") m_state.leading = -Operand(0);
+        NextLine(Operand(1), Operand(0));
+    } else if (name == "TL") {
+        m_state.leading = Operand(0);
+    } else if (name == "Tc") {
+        m_state.characterSpace = Operand(0);
+    } else if (name == "Tw") {
+        m_state.wordSpace = Operand(0);
+    } else if (name == "Tf" && m_operands.size() >= 2) {
+        m_state.size = Operand(0);
+        SetFont(m_operands[m_operands.size() - 2]);
+    } else if (name == "T*") {
+        NextLine(0, -m_state.leading);
+    } else if (name == "Tj" || name == "TJ" || name == "'" || name == "\"") {
+        if (name == "\"") {
+            m_state.wordSpace = Operand(2);
+            m_state.characterSpace = Operand(1);
+        }
+        if (name == "'" || name == "\"") NextLine(0, -m_state.leading);
+        const bool isArray = name == "TJ";
+        const size_t first = isArray || m_operands.empty() ? 0 : m_operands.size() - 1;
+        for (size_t i = first; i < m_operands.size(); ++i) {
+            if (m_operands[i].starts_with('(')) {
+                Show(m_operands[i].substr(1));
+            } else {
+                Advance(-number(m_operands[i]) / 1000 * m_state.size);
+            }
+        }
+    }
+    m_operands.clear();
+}
+
+// Behind the data of a small picture that stands in the page's content.
+size_t pictureEnd(std::string_view content) {
+    for (size_t pos = content.find("EI"); pos != content.npos; pos = content.find("EI", pos + 1)) {
+        const bool isAlone = pos + 2 == content.size() || CTokHelp::isWhitespace(content[pos + 2]);
+        if (isAlone && CTokHelp::isWhitespace(content[pos - 1])) return pos;
+    }
+    return content.size();
+}
+
+int PageReader::Read(std::string_view content) {
+    constexpr std::string_view Space = " \t\n\f\r";
+    constexpr std::string_view Delimiters = "()<>[]{}/% \t\n\f\r";
+    while (true) {
+        content.remove_prefix(std::min(content.find_first_not_of(Space), content.size()));
+        if (content.empty()) return m_inText ? Unbalanced : 0;
+        const char c = content[0];
+        size_t length = 1;
+        if (c == '(') {
+            const auto string = CPdfHelper::ReadString(content);
+            if (!string) return Unbalanced;
+            length = string->size();
+            std::string text(string->substr(1, length - 2));
+            CTokHelp::unescapeLiteralString(text);
+            m_operands.push_back("(" + text);
+        } else if (c == '<' && !content.starts_with("<<")) {
+            length = std::min(content.find('>'), content.size() - 1) + 1;
+            m_operands.push_back("(" + CPdfHelper::StringToHex(content.substr(1, length - 2)));
+        } else if (c == '%') {
+            length = std::min(content.find_first_of("\r\n"), content.size());
+        } else if (c == '/' || Delimiters.find(c) == Delimiters.npos) {
+            length = std::min(content.find_first_of(Delimiters, 1), content.size());
+            const std::string_view word = content.substr(0, length);
+            if (c == '/' || CTokHelp::isNumberChar(c)) {
+                m_operands.emplace_back(word);
+            } else if (word == "ID") {
+                length = pictureEnd(content);
+            } else {
+                Run(word);
+            }
+        }
+        content.remove_prefix(length);
+    }
+}
+
+// The content of a page, which may be spread over several streams; nothing when it is damaged.
+std::optional<std::string> pageContent(const CPdf& pdf, const CPdfObj& page) {
+    const auto entry = page.ReadDictionaryEntry("/Contents");
+    if (!entry) return std::nullopt;
+    const CPdfObj* const single = pdf.GetReferencedObj(entry->value);
+    if (single && !single->GetStreamData().empty()) return pdf.ReadStream(*single);
+    std::string content;
+    for (const auto& reference : numbers::references(value(pdf, page, "/Contents"))) {
+        const CPdfObj* const part = pdf.get_pdf_obj_from_map(reference.objNum);
+        const auto data = part ? pdf.ReadStream(*part) : std::nullopt;
+        if (!data) return std::nullopt;
+        content.append(*data).append("\n");
+    }
+    return content;
+}
+
+// The /Resources of a page, which may stand at its parents.
+CPdfObj pageResources(const CPdf& pdf, const CPdfObj& page) {
+    constexpr int MaxDepth = 200;
+    const CPdfObj* node = &page;
+    for (int depth = 0; node && depth < MaxDepth; ++depth) {
+        if (std::string text = value(pdf, *node, "/Resources"); !text.empty())
+            return dictionary(std::move(text));
+        const auto parent = node->ReadDictionaryEntry("/Parent");
+        node = parent ? pdf.GetReferencedObj(parent->value) : nullptr;
+    }
+    return {};
+}
+
+bool firstFontIsComposite(const CPdf& pdf, const CPdfObj& resources) {
+    const std::string fonts = value(pdf, resources, "/Font");
+    const size_t name = fonts.find('/');
+    const size_t begin = fonts.find_first_of(" \t\r\n", name);
+    const CPdfObj* font = begin == fonts.npos ? nullptr : pdf.GetReferencedObj(fonts.substr(begin));
+    return font && font->get_dictionary_subtype() == "/Type0";
+}
+
+std::vector<SigPosStruct> findText(const std::vector<Glyph>& glyphs, std::string_view text) {
+    std::vector<SigPosStruct> hits;
+    const auto matches = [&](size_t pos) {
+        for (size_t i = 0; i < text.size(); ++i) {
+            if (text[i] != glyphs[pos + i].character && (i == 0 || text[i] != '@')) return false;
+        }
+        return true;
+    };
+    for (size_t pos = 0; pos < glyphs.size() && pos + text.size() <= glyphs.size();) {
+        if (!matches(pos)) {
+            ++pos;
+            continue;
+        }
+        SigPosStruct& hit = hits.emplace_back();
+        hit.number = static_cast<int32_t>(hits.size()) - 1;
+        hit.page = glyphs[pos].page;
+        hit.x = glyphs[pos].x;
+        hit.y = glyphs[pos].y;
+        std::strcpy(hit.label, "gef. Textfeld");
+        pos += std::max<size_t>(text.size(), 1);
+    }
+    return hits;
+}
+
+void markSignatures(CPdf& pdf, std::vector<SigPosStruct>& hits) {
+    for (int i = 0; i < pdf.PdfGetNumSignatures(); ++i) {
+        const auto signature = pdf.GetSignaturePositions(i);
+        if (!signature) continue;
+        const auto& [left, bottom, right, top] = signature->rect;
+        for (SigPosStruct& hit : hits) {
+            if (hit.page != signature->page || std::abs(hit.x - left) >= 10 || std::abs(hit.y - bottom) >= 10)
+                continue;
+            hit.widgetUpperX = right;
+            hit.widgetUpperY = top;
+            hit.hasSignature = 1;
+        }
+    }
+}
+}
+
+int SearchSigPos_PDFFile(CPdf& pdf, const std::string& text, std::vector<SigPosStruct>& hits) {
+    hits.clear();
+    const auto tree = CPdf::ReadDictionaryEntry(pdf.GetCatalog(), "/Pages");
+    if (!tree) return -1004;
+    std::vector<Glyph> glyphs;
+    int result = 0;
+    int number = 0;
+    for (const CPdfObj* page : pdf.GetPages(pdf.GetReferencedObj(tree->value))) {
+        ++number;
+        const CPdfObj resources = pageResources(pdf, *page);
+        if (firstFontIsComposite(pdf, resources)) {
+            result = CompositeFont;
+            break;
+        }
+        const auto content = pageContent(pdf, *page);
+        if (!content) continue;
+        result = PageReader(pdf, resources, number, glyphs).Read(*content);
+        if (result) break;
+    }
+    hits = findText(glyphs, CTokHelp::utf8ToLatin1(text));
+    markSignatures(pdf, hits);
+    return result;
+}
