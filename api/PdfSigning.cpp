@@ -1,10 +1,9 @@
 #include <utility>
 
+#include "api/PdfSigning.h"
 #include "api/Settings.h"
-#include "api/SignOptions.h"
 #include "crypto/CertHandler.h"
 #include "pdf/PdfHelper.h"
-#include "pdf/PdfSign.h"
 #include "platform/Time.h"
 
 using api::logger;
@@ -13,43 +12,16 @@ using CordelCrypto::CSignMessage;
 
 namespace {
 
-constexpr int badDate = -1040;
-constexpr int reasonTooLong = -1051;
-constexpr int locationTooLong = -1052;
-constexpr size_t maxText = 1023;
-
-/// Everything that the entry points may ask for.
-struct PdfSigning {
-    const char* inputPath = nullptr;
-    const char* outputPath = nullptr;  // null: only look whether the document can be signed
-    const char* signerName = nullptr;  // null: the certificate's
-    const char* date = nullptr;        // null or empty: now
-    CordelCrypto::SignOptions options = {};
-    CPdfSignature signature = {};
-};
-
 std::string certificateName(int certIndex) {
     auto certificate = CordelCrypto::CCertHandler::GetEntry("MY", certIndex);
     return certificate ? certificate->GetDisplayName() : " ";
 }
 
 /// Reserves room in the document, signs what is around the room, adds a time stamp and fills the room.
-int signPdf(const char* name, PdfSigning job) {
+int signPdf(const char* name, api::PdfSigning job) {
     platform::LogScope scope(logger, name);
+    if (int result = job.complete()) return scope.result(result);
     auto& signature = job.signature;
-    if (signature.reason.size() > maxText) return scope.result(reasonTooLong);
-    if (signature.location.size() > maxText || (signature.contact && signature.contact->size() > maxText))
-        return scope.result(locationTooLong);
-
-    signature.date = textOf(job.date);
-    if (signature.date.empty()) {
-        job.options.signingTime = platform::now().time;
-        signature.date = CPdfHelper::Time2AdobeDateString(*job.options.signingTime);
-    } else {
-        job.options.signingTime = CPdfHelper::AdobeDateString2Time(signature.date);
-        if (!job.options.signingTime) return scope.result(badDate);
-    }
-    signature.signerName = job.signerName ? job.signerName : certificateName(job.options.certIndex);
 
     // In a PDF the dictionary names the time of signing, so the signature itself must not.
     CSignMessage::setCAdES_Level(1);
@@ -77,6 +49,53 @@ int signPdf(const char* name, PdfSigning job) {
     return scope.result(result);
 }
 
+}
+
+int api::PdfSigning::complete() {
+    if (signature.reason.size() > maxText) return reasonTooLong;
+    if (signature.location.size() > maxText || (signature.contact && signature.contact->size() > maxText))
+        return locationTooLong;
+
+    signature.date = textOf(date);
+    if (signature.date.empty()) {
+        options.signingTime = platform::now().time;
+        signature.date = CPdfHelper::Time2AdobeDateString(*options.signingTime);
+    } else {
+        options.signingTime = CPdfHelper::AdobeDateString2Time(signature.date);
+        if (!options.signingTime) return badDate;
+    }
+    signature.signerName = signerName ? signerName : certificateName(options.certIndex);
+    return 0;
+}
+
+api::PdfSigning api::visiblePdfSigning(const char* inputPath, const char* outputPath, int page, int anchor,
+                                       int x, int y, int width, int height, int certIndex, const char* reason,
+                                       const char* location, const char* signerName, const char* date,
+                                       int showAdobeLayer, int background, const char* backgroundPath,
+                                       const FormfieldInfo_tag* fields, int fieldCount, int lockAction,
+                                       bool ignoreTransparency, const char* contact) {
+    PdfSigning job{.inputPath = inputPath,
+                   .outputPath = outputPath,
+                   .signerName = signerName,
+                   .date = date,
+                   .options = signOptions(certIndex)};
+    auto& signature = job.signature;
+    signature.page = page;
+    signature.positionCode = anchor;
+    signature.x = x;
+    signature.y = y;
+    signature.width = width;
+    signature.height = height;
+    signature.reason = textOf(reason);
+    signature.location = textOf(location);
+    signature.adobeLayers = showAdobeLayer != 0;
+    signature.background = background != 0;
+    signature.backgroundPath = textOf(backgroundPath);
+    if (fields && fieldCount > 0) signature.lines = {fields, static_cast<size_t>(fieldCount)};
+    if (lockAction > 0) signature.lock.emplace();
+    signature.ignoreTransparency = ignoreTransparency;
+    if (contact) signature.contact = contact;
+    return job;
 }
 
 int SignPDFDocument(const char* inputPath, const char* outputPath, int certIndex, const char* reason,
@@ -125,27 +144,11 @@ int SignPDFDocumentVisible2008(const char* inputPath, const char* outputPath, in
                                int hashAlgorithm, const _ASN1_CERT_BLOB* chain, int chainLength,
                                unsigned char*, uint32_t*, int lockAction, bool ignoreTransparency,
                                const char* contact) {
-    PdfSigning job{.inputPath = inputPath,
-                   .outputPath = outputPath,
-                   .signerName = signerName,
-                   .date = date,
-                   .options = api::signOptions(certIndex, hashAlgorithm, chain, chainLength)};
-    auto& signature = job.signature;
-    signature.page = page;
-    signature.positionCode = anchor;
-    signature.x = x;
-    signature.y = y;
-    signature.width = width;
-    signature.height = height;
-    signature.reason = textOf(reason);
-    signature.location = textOf(location);
-    signature.adobeLayers = showAdobeLayer != 0;
-    signature.background = background != 0;
-    signature.backgroundPath = textOf(backgroundPath);
-    if (fields && fieldCount > 0) signature.lines = {fields, static_cast<size_t>(fieldCount)};
-    if (lockAction > 0) signature.lock.emplace();
-    signature.ignoreTransparency = ignoreTransparency;
-    if (contact) signature.contact = contact;
+    auto job =
+        api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, certIndex, reason,
+                               location, signerName, date, showAdobeLayer, background, backgroundPath, fields,
+                               fieldCount, lockAction, ignoreTransparency, contact);
+    job.options = api::signOptions(certIndex, hashAlgorithm, chain, chainLength);
     return signPdf("SignPDF", std::move(job));
 }
 API_ALIAS(SignPDFDocumentVisible2008);

@@ -1,0 +1,132 @@
+// PDF signing in steps, for signature values and time stamps that are made elsewhere.
+
+#include "api/PdfSigning.h"
+#include "api/Settings.h"
+#include "crypto/PKCS7.h"
+#include "pdf/PdfHelper.h"
+#include "platform/Files.h"
+
+using api::logger;
+using api::textOf;
+using CordelCrypto::CSignMessage;
+
+namespace {
+
+constexpr int unknownHash = -1008;
+constexpr int notReadable = -1012;
+constexpr int notWritten = -1023;  // also: no room
+constexpr int badCertificate = -29;
+
+/// The same arguments always give the same bytes to sign, so the steps need to pass nothing on.
+int prepare(CPdfSign& signer, const char* path, int certIndex, const char* reason, const char* location,
+            const char* signerName, const char* date, size_t reservedSize) {
+    auto job = api::visiblePdfSigning(path, nullptr, 0, 0, 0, 0, 0, 0, certIndex, reason, location,
+                                      signerName, date, 0, 0, nullptr, nullptr, 0, 0, false, nullptr);
+    if (int result = job.complete()) return result;
+    job.signature.reservedSize = reservedSize;
+    return signer.SignPDFFile(textOf(path), job.signature);
+}
+
+int copyDigest(platform::ByteView data, int hashAlgorithm, unsigned char* digest) {
+    const auto hash = CSignMessage::HashBlob(data, hashAlgorithm);
+    uint32_t length = 0;
+    return !hash.empty() && api::copyBytes(hash, digest, &length, cordelapi_room::digest) ? 0 : unknownHash;
+}
+
+}
+
+int SignPDFDocument_FernSig_Step1(const char* inputPath, const char* outputPath, int page, int anchor, int x,
+                                  int y, int width, int height, int certIndex, int, const char* reason,
+                                  const char* location, const char* signerName, const char* date,
+                                  SignSessionHandle, uint32_t reservedSize, uint32_t* insertionOffset,
+                                  const FormfieldInfo_tag* fields, int fieldCount, int showAdobeLayer,
+                                  int background, const char* backgroundPath, int lockAction,
+                                  bool ignoreTransparency, const char* contact) {
+    platform::LogScope scope(logger, "SignPDFDocument_FernSig_Step1");
+    auto job =
+        api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, certIndex, reason,
+                               location, signerName, date, showAdobeLayer, background, backgroundPath, fields,
+                               fieldCount, lockAction, ignoreTransparency, contact);
+    // Here a location that is too long is told before a reason.
+    if (job.signature.location.size() > api::PdfSigning::maxText)
+        return scope.result(api::PdfSigning::locationTooLong);
+    if (int result = job.complete()) return scope.result(result);
+    job.signature.reservedSize = reservedSize;
+    CPdfSign signer;
+    int result = signer.SignPDFFile(textOf(inputPath), job.signature);
+    if (!result && !platform::writeFile(textOf(outputPath), platform::bytesOf(signer.GetPreparedBytes())))
+        return scope.result(notWritten);
+    if (insertionOffset) *insertionOffset = static_cast<uint32_t>(signer.GetContentsPosition());
+    return scope.result(result);
+}
+API_ALIAS(SignPDFDocument_FernSig_Step1);
+
+int SignPDFDocument_FernSig_Step2(const char* path, uint32_t insertionOffset, uint32_t reservedSize,
+                                  uint32_t signatureLength, const unsigned char* signature) {
+    platform::LogScope scope(logger, "SignPDFDocument_FernSig_Step2");
+    const auto document = platform::readFile(textOf(path));
+    if (!document) return scope.result(notReadable);
+    const auto value = api::view(signature, signatureLength);
+    const auto contents = CPdfSign::buildSignContent(value, reservedSize);
+    if (value.empty() || contents.empty() || insertionOffset > document->size())
+        return scope.result(notWritten);
+
+    const auto text = platform::textOf(*document);
+    platform::PendingFile file(path);
+    file.write(text.substr(0, insertionOffset));
+    file.write(contents);
+    file.write(text.substr(insertionOffset));
+    return scope.result(file.commit() ? 0 : notWritten);
+}
+API_ALIAS(SignPDFDocument_FernSig_Step2);
+
+int GetNewPDFHashValue(const char* path, const char* reason, const char* location, const char* signerName,
+                       const char* date, int hashAlgorithm, unsigned char* digest, uint32_t reservedSize) {
+    platform::LogScope scope(logger, "GetNewPDFHashValue");
+    CPdfSign signer;
+    if (int result = prepare(signer, path, -1, reason, location, signerName, date, reservedSize))
+        return scope.result(result);
+    return scope.result(copyDigest(platform::bytesOf(signer.GetPreparedBytes()), hashAlgorithm, digest));
+}
+API_ALIAS(GetNewPDFHashValue);
+
+int GetPDFSignature(const char* path, int certIndex, const char* reason, const char* location,
+                    const char* signerName, const char* date, unsigned char* signature, uint32_t reservedSize,
+                    unsigned char* digest, int hashAlgorithm) {
+    platform::LogScope scope(logger, "GetPDFSignature");
+    CPdfSign signer;
+    if (int result = prepare(signer, path, certIndex, reason, location, signerName, date, reservedSize))
+        return scope.result(result);
+    CSignMessage::setCAdES_Level(1);
+    platform::Bytes value;
+    const auto prepared = platform::bytesOf(signer.GetPreparedBytes());
+    if (CSignMessage::SignBlob(prepared, api::signOptions(certIndex, hashAlgorithm), value))
+        return scope.result(CSignMessage::notSigned);
+    uint32_t length = 0;
+    if (!api::copyBytes(value, signature, &length, reservedSize)) return scope.result(notWritten);
+    const auto signatureValue = CordelCrypto::CPKCS7::GetSignatureBlob(value, 0, true);
+    return scope.result(signatureValue ? copyDigest(*signatureValue, hashAlgorithm, digest)
+                                       : CSignMessage::notSigned);
+}
+
+int MergeTimestamp(const char* inputPath, const char* outputPath, int certIndex, const char* reason,
+                   const char* location, const char* signerName, const char* date, unsigned char* signature,
+                   uint32_t reservedSize, const unsigned char* token, int tokenLength) {
+    platform::LogScope scope(logger, "MergeTimestamp");
+    CPdfSign signer;
+    if (int result = prepare(signer, inputPath, certIndex, reason, location, signerName, date, reservedSize))
+        return scope.result(result);
+    size_t needed = 0;
+    if (CSignMessage::SignBlobForLength({}, api::signOptions(certIndex), needed))
+        return scope.result(badCertificate);
+
+    const auto given = api::view(signature, reservedSize);
+    const auto message = given.first(CPdfHelper::getSeqLength(platform::textOf(given)));
+    platform::Bytes value(message.begin(), message.end());
+    const auto stamp = api::view(token, static_cast<size_t>(std::max(tokenLength, 0)));
+    if (!CordelCrypto::CPKCS7::AddTimeStamp(value, stamp)) return scope.result(CSignMessage::noSignature);
+    uint32_t length = 0;
+    if (!api::copyBytes(value, signature, &length, reservedSize)) return scope.result(notWritten);
+    return scope.result(signer.SaveSignature(textOf(outputPath), value));
+}
+API_ALIAS(MergeTimestamp);
