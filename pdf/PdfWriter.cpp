@@ -74,7 +74,7 @@ void CPdf::WriteXRefStream(CPdfXRefContainer& xrefs, CPdfTrailer& trailer, int o
     std::array widths{1, 3, 1};
     if (const auto old = m_lastTrailer.ReadDictionaryEntry("/W")) numbers::array(old->value, widths);
     widths[1] = 1;
-    while (start >> (8 * widths[1]) != 0) ++widths[1];
+    while (int64_t{start} >> (8 * widths[1]) != 0) ++widths[1];
     if (widths[0] == 0 && widths[2] == 0) widths[0] = widths[2] = 1;
 
     std::string rows;

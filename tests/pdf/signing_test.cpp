@@ -98,6 +98,18 @@ TEST_F(PdfSigning, ValidForOtherProgramsInEveryKindOfFile) {
     }
 }
 
+TEST_F(PdfSigning, CrossReferenceStreamOfALargeFile) {
+    // Offsets above 16 MB need a fourth byte.
+    const std::string small = folder.file("small.pdf");
+    ASSERT_EQ(
+        lab::run({"qpdf", "--object-streams=generate", folder.write("plain.pdf", samples::onePage()), small})
+            .code,
+        0);
+    std::string file = samples::read(small);
+    const std::string end = file.substr(file.rfind("startxref"));
+    EXPECT_EQ(validations(signedFile(file.append(17 << 20, '\n').append(end))), std::vector{valid});
+}
+
 TEST_F(PdfSigning, ValueVerifiesOnItsOwnAndNoticesChanges) {
     const std::string file = signedFile(samples::onePage());
     ASSERT_EQ(lab::run({"sh", "-c", "cd " + folder.file("") + " && pdfsig -dump signed.pdf"}).code, 0);
