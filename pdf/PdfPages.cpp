@@ -60,7 +60,7 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
             hasBox = true;
         }
         if (const auto rotation = node->ReadDictionaryEntry("/Rotate"); rotation && !hasRotation) {
-            page.rotation = numbers::first(rotation->value).value_or(0);
+            page.rotation = numbers::first(rotation->value).value_or(0) % 360;
             if (page.rotation < 0) page.rotation += 360;
             hasRotation = true;
         }

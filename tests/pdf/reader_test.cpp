@@ -186,7 +186,7 @@ TEST(PdfPages, InheritsAndCountsPages) {
     CPdf pdf;
     ASSERT_EQ(pdf.ParseContent(samples::pdf({
                   "<</Type/Catalog/Pages 2 0 R>>",
-                  "<</Type/Pages/Kids 8 0 R/Count 3/MediaBox 7 0 R/Rotate -90>>",
+                  "<</Type/Pages/Kids 8 0 R/Count 3/MediaBox 7 0 R/Rotate -450>>",
                   "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 5 0 R 2 0 R]/Count 2>>",  // names its parent too
                   "<</Type/Page/Parent 3 0 R>>",
                   "<</Type/Page/Parent 3 0 R/MediaBox[0 0 595.28 841.89]/Rotate 0>>",
