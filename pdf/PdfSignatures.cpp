@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "der/TokHelp.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
@@ -44,6 +46,23 @@ std::string textValue(std::string value) {
         CTokHelp::unescapeLiteralString(value);
     }
     return value.starts_with(Utf16Mark) ? utf16ToLatin1(value) : value;
+}
+
+// The dictionaries that stand side by side in an array.
+std::vector<std::string_view> dictionaries(std::string_view array) {
+    std::vector<std::string_view> result;
+    size_t begin = 0;
+    int depth = 0;
+    for (size_t i = 0; i < array.size(); ++i) {
+        if (array[i] == '(') {
+            while (i < array.size() && array[i] != ')') i += array[i] == '\\' ? 2 : 1;
+        } else if (array[i] == '<') {
+            if (depth++ == 0) begin = i;
+        } else if (array[i] == '>' && --depth == 0) {
+            result.push_back(array.substr(begin, i + 1 - begin));
+        }
+    }
+    return result;
 }
 
 // The bytes of a string as it stands in the file.
@@ -97,7 +116,7 @@ int CPdf::GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges) {
     std::string value;
     if (const int error = GetSignatureField(index, BYTERANGE, value)) return error;
     std::array<int, 4> range{};
-    numbers::array(value, range);
+    if (numbers::array(value, range) < range.size()) return -22;
     const auto [start1, length1, start2, length2] = range;
     const auto size = static_cast<int64_t>(m_content.size());
     if (length1 < 0 || start2 < 0 || length2 < 0 || int64_t{length1} + length2 > MaxSignedLength ||
@@ -184,24 +203,30 @@ std::vector<std::string> CPdf::create_vectorlist_of_signatures() const {
 void CPdf::check_lockstate() {
     m_locked = false;
     if (PdfGetNumSignatures() == 0) return;
-    const auto referenced = [this](const CPdfObj* obj, std::string_view key, CPdfObj::Depth depth) {
-        const auto entry = obj ? obj->ReadDictionaryEntry(key, depth) : std::nullopt;
-        return entry ? GetReferencedObj(entry->value) : nullptr;
+    // These dictionaries may stand in their parents or be objects of their own.
+    const auto read = [this](std::string_view text, std::string_view key) {
+        const auto entry = CPdfObj::ReadDictionaryEntry2(text, key);
+        const CPdfObj* obj = entry ? GetReferencedObj(entry->value) : nullptr;
+        return obj ? std::string(obj->GetContent()) : entry ? entry->value : std::string();
+    };
+    const auto forbidsChanges = [&](std::string_view reference) {
+        const std::string params = read(reference, "/TransformParams");
+        const std::string type = read(params, "/Type");
+        if (!type.empty() && type != "/TransformParams") return false;
+        const std::string method = read(reference, "/TransformMethod");
+        return method == "/DocMDP"     ? numbers::first(read(params, "/P")) == 1
+               : method == "/FieldMDP" ? read(params, "/Action") == "/All"
+                                       : false;
     };
     for (const auto& [objNum, field] : m_objects) {
         if (!isSignatureField(*field) || !field->ReadDictionaryEntry("/V")) continue;
-        const CPdfObj* signature = referenced(field.get(), "/V", CPdfObj::TopLevel);
-        const auto method = ReadDictionaryEntryWithInDict(signature, "/TransformMethod");
-        const CPdfObj* params = referenced(signature, "/TransformParams", CPdfObj::AnyDepth);
-        if (params && params->get_dictionary_type() == "/TransformParams") {
-            if (contains(method, "/FieldMDP")) {
-                m_locked |= contains(params->ReadDictionaryEntry("/Action"), "/All");
-            } else if (contains(method, "/DocMDP")) {
-                m_locked |= contains(params->ReadDictionaryEntry("/P"), "1");
-            }
+        const std::string references = read(read(field->GetContent(), "/V"), "/Reference");
+        m_locked |= std::ranges::any_of(dictionaries(references), forbidsChanges);
+        for (const auto& id : numbers::references(references)) {
+            const CPdfObj* reference = get_pdf_obj_from_map(id.objNum);
+            m_locked |= reference && forbidsChanges(reference->GetContent());
         }
-        const CPdfObj* lock = referenced(field.get(), "/Lock", CPdfObj::TopLevel);
-        m_locked |= contains(ReadDictionaryEntry(lock, "/Action"), "/All");
+        m_locked |= read(read(field->GetContent(), "/Lock"), "/Action") == "/All";
     }
     logger.debug(m_locked ? "a signature locks the document" : "the document is not locked");
 }

@@ -142,6 +142,12 @@ TEST(PdfSignatures, FindsLocks) {
     const Case cases[] = {
         {reference("DocMDP"), "<</Type/TransformParams/P 1>>", "", true},
         {reference("DocMDP"), "<</Type/TransformParams/P 2>>", "", false},
+        {"<</Type/Sig/Reference[<</TransformMethod/DocMDP/TransformParams<</Type/TransformParams/P 1>>>>]>>",
+         "null", "", true},
+        {"<</Type/Sig/Reference[<</TransformMethod/DocMDP/TransformParams<</P 1/V/1.2>>>>"
+         "<</TransformMethod/FieldMDP/TransformParams<</Action/Include/Fields[(a)]>>>>]>>",
+         "null", "", true},
+        {"<</Type/Sig/Reference[6 0 R]>>", "<</TransformMethod/DocMDP/TransformParams<</P 1>>>>", "", true},
         {reference("FieldMDP"), "<</Type/TransformParams/Action/All>>", "", true},
         {reference("FieldMDP"), "<</Type/TransformParams/Action/Include>>", "", false},
         {reference("FieldMDP"), "<</Type/Other/Action/All>>", "", false},
