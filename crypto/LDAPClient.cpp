@@ -87,6 +87,9 @@ bool LDAPClient::IsVersion2() {
                                     [](const auto& value) { return platform::textOf(value) == "3"; });
     } catch (const LDAPException& e) {
         logger.debug(e.what());
+        int code = LDAP_SUCCESS;
+        ldap_get_option(m_connection.get(), LDAP_OPT_RESULT_CODE, &code);
+        if (code == LDAP_SERVER_DOWN || code == LDAP_TIMEOUT) throw;  // once is enough to wait for it
         return false;
     }
 }

@@ -2,10 +2,14 @@
 
 #include "crypto/Crl.h"
 #include "crypto/LDAPClient.h"
+#include "crypto/Smb.h"
 #include "tests/crypto/Directory.h"
 #include "tests/lab/Lab.h"
 
+#include <resolv.h>
+
 #include <algorithm>
+#include <thread>
 
 using namespace CordelCrypto;
 
@@ -64,6 +68,84 @@ TEST(Crl, LoadedFromADirectory) {
     EXPECT_NE(CCrl::LoadCrl("ldap://" + directory.host + "/cn=nobody,dc=test", {}, crl), 0);
     EXPECT_EQ(CCrl::LoadCrl("ldap:///cn=Test%20CA,dc=test",
                             {.user = {}, .password = {}, .domain = directory.host, .proxy = {}}, crl),
+              0);
+}
+
+// Names one host for every service that is asked for.
+class NameServer {
+public:
+    explicit NameServer(int servicePort) {
+        socklen_t size = sizeof m_address;
+        bind(m_socket, reinterpret_cast<sockaddr*>(&m_address), size);
+        getsockname(m_socket, reinterpret_cast<sockaddr*>(&m_address), &size);
+        m_thread = std::jthread([this, servicePort] {
+            uint8_t packet[512];
+            sockaddr_in from{};
+            socklen_t length = sizeof from;
+            const auto asked =
+                recvfrom(m_socket, packet, 400, 0, reinterpret_cast<sockaddr*>(&from), &length);
+            if (asked < 12) return;
+            // Behind the question: SRV record, valid for a minute, priority and weight 0, port, "localhost".
+            const uint8_t answer[] = {0xC0,
+                                      12,
+                                      0,
+                                      33,
+                                      0,
+                                      1,
+                                      0,
+                                      0,
+                                      0,
+                                      60,
+                                      0,
+                                      17,
+                                      0,
+                                      0,
+                                      0,
+                                      0,
+                                      static_cast<uint8_t>(servicePort >> 8),
+                                      static_cast<uint8_t>(servicePort),
+                                      9,
+                                      'l',
+                                      'o',
+                                      'c',
+                                      'a',
+                                      'l',
+                                      'h',
+                                      'o',
+                                      's',
+                                      't',
+                                      0};
+            packet[2] = 0x81, packet[3] = 0x80, packet[7] = 1, packet[11] = 0;
+            std::copy(std::begin(answer), std::end(answer), packet + asked);
+            sendto(m_socket, packet, static_cast<size_t>(asked) + sizeof answer, 0,
+                   reinterpret_cast<sockaddr*>(&from), length);
+        });
+        res_init();
+        _res.nscount = 1;
+        _res.nsaddr_list[0] = m_address;
+    }
+    ~NameServer() {
+        res_init();
+        shutdown(m_socket, SHUT_RDWR);
+        m_thread.join();
+        close(m_socket);
+    }
+
+private:
+    sockaddr_in m_address = local(0);
+    int m_socket = socket(AF_INET, SOCK_DGRAM, 0);
+    std::jthread m_thread;
+};
+
+TEST(Crl, LoadedFromTheControllerOfADomain) {
+    const Directory directory;
+    const NameServer names(directory.port);
+    CSmb smb;
+    smb.setDC("\\\\known");
+    EXPECT_EQ(smb.getDC(), "known");
+    platform::Bytes crl;
+    EXPECT_EQ(CCrl::LoadCrl("ldap:///cn=Test%20CA,dc=test",
+                            {.user = {}, .password = {}, .domain = "corp.test", .proxy = {}}, crl),
               0);
 }
 
