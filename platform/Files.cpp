@@ -1,8 +1,10 @@
 #include "platform/Files.h"
 
 #include <fcntl.h>
+#include <spawn.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -283,16 +285,12 @@ bool isSameFile(const Path& a, const Path& b) {
 }
 
 bool openWithViewer(const Path& file) {
-    pid_t child = ::fork();
-    if (child < 0) return false;
-    if (child == 0) {
-        // A grandchild shows the file, so nobody has to wait for it.
-        if (::fork() != 0) ::_exit(0);
-        ::setsid();
-        ::execlp("xdg-open", "xdg-open", file.c_str(), nullptr);
-        ::_exit(127);
-    }
-    return true;
+    std::string program = "xdg-open", name = file;
+    char* const arguments[] = {program.data(), name.data(), nullptr};
+    pid_t child = 0;
+    int status = -1;
+    return ::posix_spawnp(&child, program.c_str(), nullptr, nullptr, arguments, environ) == 0 &&
+           ::waitpid(child, &status, 0) == child && status == 0;
 }
 
 }

@@ -82,7 +82,8 @@ Path settingsHome();       // $APPDATA, $XDG_CONFIG_HOME or ~/.config
 Path dataHome();           // $XDG_DATA_HOME or ~/.local/share
 Path privateTempFolder();  // ours alone (0700, no link); empty when that can't be had
 
-// Opens a file with the desktop's viewer, without a shell.
+// Opens a file with the desktop's viewer, without a shell. Returns when the viewer has taken the file over,
+// or has ended.
 bool openWithViewer(const Path& file);
 
 }

@@ -3,6 +3,9 @@
 #include "crypto/CertInfo.h"
 #include "tests/lab/Lab.h"
 
+#include <cstdlib>
+#include <filesystem>
+
 using namespace CordelCrypto;
 
 namespace {
@@ -31,6 +34,35 @@ TEST(CertChain, AllTrustedCertificatesAreHandedOver) {
     EXPECT_EQ(CCertInfo::AddCertStoreCertsToSSLStore(platform::CertStore::Place::user,
                                                      [](platform::ByteView) { return false; }),
               0);
+}
+
+TEST(CertChain, ShownByTheDesktop) {
+    auto& lab = lab::get();
+    const auto certificate = lab.der("rsa");
+    const std::string path = getenv("PATH");
+    setenv("PATH", lab.file("bin").c_str(), 1);
+    const bool shown = CCertInfo::DisplayCert(certificate);
+
+    setenv("PATH", path.c_str(), 1);
+    EXPECT_FALSE(shown) << "without a desktop";
+
+    std::filesystem::create_directories(lab.file("bin"));
+    lab::writeFile(lab.file("bin/xdg-open"),
+                   platform::bytesOf("#!/bin/sh\ncp \"$1\" '" + lab.file("shown.cer").string() + "'\n"));
+    std::filesystem::permissions(lab.file("bin/xdg-open"), std::filesystem::perms::owner_all);
+    setenv("PATH", (lab.file("bin").string() + ":" + path).c_str(), 1);
+    EXPECT_TRUE(CCertInfo::DisplayCert(certificate));
+    setenv("PATH", path.c_str(), 1);
+    EXPECT_EQ(lab::readFile(lab.file("shown.cer")), certificate);
+}
+
+TEST(CertChain, OneCertificateAlone) {
+    auto& lab = lab::get();
+    EXPECT_TRUE(CCertInfo::isSelfsigned(lab.der("root")));
+    EXPECT_FALSE(CCertInfo::isSelfsigned(lab.der("ca")));
+    const auto begin = CCertInfo::getNotBefore(lab.der("rsa"));
+    EXPECT_TRUE(CCertInfo::isTimeNested(lab.der("rsa"), platform::toFileTime(begin)));
+    EXPECT_FALSE(CCertInfo::isTimeNested(lab.der("rsa"), platform::toFileTime(begin - 1)));
 }
 
 }
