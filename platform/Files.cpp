@@ -36,6 +36,8 @@ private:
     int fd_;
 };
 
+thread_local SyncTogether* syncTogether = nullptr;
+
 bool fail(int error) {
     errno = error;
     return false;
@@ -78,6 +80,38 @@ mode_t defaultMode() {
     return 0666 & ~mask;
 }
 
+}
+
+SyncTogether::SyncTogether() : outer_(std::exchange(syncTogether, this)) {}
+
+SyncTogether::~SyncTogether() {
+    sync();
+    syncTogether = outer_;
+}
+
+bool SyncTogether::takesOver(const Path& folder) {
+    if (!syncTogether) return false;
+    const Path place = folder.empty() ? Path(".") : folder;
+    struct stat facts;
+    if (::stat(place.c_str(), &facts) != 0) return false;
+    auto& fileSystems = syncTogether->fileSystems_;
+    if (fileSystems.contains(facts.st_dev)) return true;
+    const int fd = ::open(place.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (fd >= 0) fileSystems[facts.st_dev] = fd;
+    return fd >= 0;
+}
+
+bool SyncTogether::syncNow() {
+    return !syncTogether || syncTogether->sync();
+}
+
+bool SyncTogether::sync() {
+    int error = 0;
+    for (const auto& [device, folder] : std::exchange(fileSystems_, {})) {
+        if (::syncfs(folder) != 0) error = errno;
+        ::close(folder);
+    }
+    return error ? fail(error) : true;
 }
 
 std::optional<Bytes> readFile(const Path& file) {
@@ -147,7 +181,7 @@ bool PendingFile::write(ByteView data) {
 bool PendingFile::finish() {
     if (error_) return fail(error_);
     if (fd_ < 0) return fail(EBADF);
-    bool synced = ::fsync(fd_) == 0;
+    bool synced = SyncTogether::takesOver(part_.parent_path()) || ::fsync(fd_) == 0;
     int error = errno;
     bool closed = ::close(std::exchange(fd_, -1)) == 0;
     if (!synced) return fail(error);
@@ -178,7 +212,7 @@ bool copyFile(const Path& from, const Path& to) {
 bool moveFile(const Path& from, const Path& to) {
     if (::rename(from.c_str(), to.c_str()) == 0) return syncFolder(to.parent_path());
     if (errno != EXDEV) return false;
-    return copyFile(from, to) && ::unlink(from.c_str()) == 0;
+    return copyFile(from, to) && SyncTogether::syncNow() && ::unlink(from.c_str()) == 0;
 }
 
 bool moveNoReplace(const Path& from, const Path& to) {
@@ -191,7 +225,7 @@ bool moveNoReplace(const Path& from, const Path& to) {
     }
     if (errno != EXDEV) return false;
     PendingFile out(to, modeOf(from, 0666));
-    return pour(from, out) && out.commitNew() && ::unlink(from.c_str()) == 0;
+    return pour(from, out) && out.commitNew() && SyncTogether::syncNow() && ::unlink(from.c_str()) == 0;
 }
 
 bool createExclusive(const Path& file) {
@@ -206,6 +240,7 @@ bool makeFolders(const Path& folder) {
 }
 
 bool syncFolder(const Path& folder) {
+    if (SyncTogether::takesOver(folder)) return true;
     Descriptor in(folder.empty() ? Path(".") : folder, O_RDONLY | O_DIRECTORY);
     if (in < 0) return errno == EACCES;  // writable but not readable: nothing to sync with
     return ::fsync(in) == 0 || errno == EINVAL || errno == ENOTSUP;

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -39,6 +40,26 @@ private:
     Path target_, part_;
     int fd_ = -1;
     int error_ = 0;
+};
+
+// While one lives, what its thread writes and moves is whole under its name at once, but safe from a power
+// failure only after sync(): one call for many files, where each of them would cost several. Sources are
+// deleted after that.
+class SyncTogether {
+public:
+    SyncTogether();
+    ~SyncTogether();  // syncs what is left
+    SyncTogether(const SyncTogether&) = delete;
+    SyncTogether& operator=(const SyncTogether&) = delete;
+    bool sync();
+
+    // For the functions below: on the thread's own object, if it has one.
+    static bool takesOver(const Path& folder);
+    static bool syncNow();
+
+private:
+    std::map<dev_t, int> fileSystems_;  // an open folder on each
+    SyncTogether* outer_;
 };
 
 bool copyFile(const Path& from, const Path& to);       // replaces `to`, which is whole at any time

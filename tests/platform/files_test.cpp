@@ -55,6 +55,7 @@ TEST_F(FilesTest, WritersReplaceWholeFilesAndLeaveNothingBehind) {
 }
 
 TEST_F(FilesTest, MovesAcrossFileSystems) {
+    SyncTogether together;  // must not delete what is not safe yet
     std::string pattern = "/dev/shm/filesXXXXXX";
     ASSERT_NE(::mkdtemp(pattern.data()), nullptr);
     Path other = pattern;
@@ -65,6 +66,7 @@ TEST_F(FilesTest, MovesAcrossFileSystems) {
     EXPECT_FALSE(moveNoReplace(root / "b", other / "a"));
     EXPECT_EQ(get("b"), "second");
     EXPECT_EQ(textOf(*readFile(other / "a")), "text");
+    EXPECT_TRUE(together.sync());
     std::filesystem::remove_all(other);
 }
 

@@ -384,7 +384,10 @@ CBaseEngine::Outcome CBaseEngine::MoveIntoPlace(const platform::Path& copy, cons
     for (int attempt = 1;; ++attempt) {
         m_core->LogEvent(event::Info, event::Signature, text::fromBytes(copy.native()),
                          CMsg::Format(10398, attempt, moveAttempts));
-        if (platform::moveFile(copy, to)) return {};
+        // On another file system it is copied; its own end does not have to wait until that is safe.
+        if (::rename(copy.c_str(), to.c_str()) == 0 ? platform::syncFolder(to.parent_path())
+                                                    : errno == EXDEV && platform::copyFile(copy, to))
+            return {};
         const event::Severity severity = attempt < moveAttempts ? event::Warning : event::Error;
         if (platform::fileFacts(to)) m_core->LogEvent(severity, event::Signature, target, CMsg::Text(10397));
         m_core->LogEvent(severity, event::Signature, source, CMsg::Text(10365));
