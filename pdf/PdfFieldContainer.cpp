@@ -28,19 +28,6 @@ std::string_view firstName(std::string_view text) {
     text.remove_prefix(1);
     return text.substr(0, text.find_first_of(" \t\r\n/<>[]()"));
 }
-
-// One line of text in the middle of the box.
-std::string drawText(const std::array<int, 4>& box, std::string_view font, const std::string& text) {
-    constexpr int Size = 8;
-    const auto [left, bottom, right, top] = box;
-    const int width = right - left;
-    const int height = top - bottom;
-    const int x = left + (width - CPdfHelper::StrWidthPDFFont("Helv", text) * Size / 1000) / 2;
-    return concat("/Tx BMC q ", numbers::real(left + 0.5, 1), " ", numbers::real(bottom + 0.5, 1), " ",
-                  width - 1, " ", height - 1, " re W n BT\r\n/", font, " ", Size, " Tf\r\n", x, " ",
-                  numbers::real(bottom + (height - Size) * 0.5, 1), " Td\r\n(",
-                  CPdfHelper::CreateLiteralEscapeSeq(text), ") Tj\r\nET Q EMC");
-}
 }
 
 bool CPdfField::IsText() const {
@@ -119,7 +106,7 @@ void CPdfFieldContainer::UpdateChangedFields(CPdfUpdate& update) const {
         for (CPdfObj* appearance : field.appearances) {
             std::array<int, 4> box{};
             numbers::array(entry(*appearance, "/BBox"), box);
-            appearance->ReplaceStream(drawText(box, firstName(font), *field.newValue));
+            appearance->ReplaceStream(CPdfHelper::DrawFieldText(box, firstName(font), *field.newValue));
             update.SetEntry(*appearance, "/Resources", concat("<</Font <<", font, ">>>>"));
             update.Change(*appearance);
         }

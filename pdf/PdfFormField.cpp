@@ -34,17 +34,12 @@ std::string appearance(const FormfieldInfo_tag& field, int rotation, std::string
                   content, "\r\nendstream");
 }
 
-// In the middle of its field.
 std::string textAppearance(const FormfieldInfo_tag& field, int rotation, std::string_view text) {
-    constexpr int FontSize = 8;
-    const int width = CPdfHelper::StrWidthPDFFont("Helv", text) / (1000 / FontSize);
     return appearance(
         field, rotation,
         "/ProcSet [/PDF /Text] /Font << /F_Font1 << /Type /Font /BaseFont /Helvetica /Subtype /Type1 "
         "/Encoding /WinAnsiEncoding >> >>",
-        concat("/Tx BMC q 0 0 ", field.width, " ", field.height, " re W n BT\r\n/F_Font1 ", FontSize,
-               " Tf\r\n", (field.width - width) / 2, " ", numbers::real((field.height - FontSize) / 2.0, 1),
-               " Td\r\n(", CPdfHelper::CreateLiteralEscapeSeq(text), ") Tj\r\nET\r\nQ EMC"));
+        CPdfHelper::DrawFieldText({0, 0, field.width, field.height}, "F_Font1", text));
 }
 
 std::string imageAppearance(const FormfieldInfo_tag& field, int rotation, int imageObjNum) {

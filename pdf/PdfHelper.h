@@ -123,4 +123,7 @@ public:
                                                          const Box& box);
     // Keeps an appearance upright on a page with this rotation.
     static std::string_view TurnMatrix(int rotation);
+    // Page operators: one line of Helvetica, named `font` in the resources, in the middle of a field's box.
+    static std::string DrawFieldText(const std::array<int, 4>& box, std::string_view font,
+                                     std::string_view text);
 };

@@ -1,3 +1,4 @@
+#include "pdf/Concat.h"
 #include "pdf/PdfHelper.h"
 
 // Callers measure on the page as it is shown; fields are placed on the page before its rotation.
@@ -37,4 +38,17 @@ std::optional<std::array<int, 4>> CPdfHelper::GetFieldPos(int rotation, const st
 std::string_view CPdfHelper::TurnMatrix(int rotation) {
     constexpr std::string_view Matrices[] = {"1 0 0 1 0 0", "0 1 -1 0 0 0", "-1 0 0 -1 0 0", "0 -1 1 0 0 0"};
     return Matrices[rotation % 360 / 90];
+}
+
+std::string CPdfHelper::DrawFieldText(const std::array<int, 4>& box, std::string_view font,
+                                      std::string_view text) {
+    constexpr int FontSize = 8;
+    const auto [left, bottom, right, top] = box;
+    const int width = right - left;
+    const int height = top - bottom;
+    const int indent = (width - StrWidthPDFFont("Helv", text) / (1000 / FontSize)) / 2;
+    return concat("/Tx BMC q ", left, " ", bottom, " ", width, " ", height, " re W n BT\r\n/", font, " ",
+                  FontSize, " Tf\r\n", left + indent, " ",
+                  numbers::real(bottom + (height - FontSize) / 2.0, 1), " Td\r\n(",
+                  CreateLiteralEscapeSeq(text), ") Tj\r\nET\r\nQ EMC");
 }
