@@ -2,6 +2,7 @@
 
 #include "der/OidNames.h"
 #include "der/TextEncoding.h"
+#include "der/TokHelp.h"
 
 #include <algorithm>
 #include <charconv>
@@ -138,14 +139,7 @@ std::u16string CASN1::getBmpText(const Cursor& bmpString) {
 }
 
 std::string CASN1::toHex(std::span<const uint8_t> bytes) {
-    static constexpr char digits[] = "0123456789ABCDEF";
-    std::string text;
-    text.reserve(bytes.size() * 2);
-    for (const uint8_t octet : bytes) {
-        text += digits[octet >> 4];
-        text += digits[octet & 0x0F];
-    }
-    return text;
+    return CTokHelp::binToHex(bytes, "0123456789ABCDEF");
 }
 
 std::string CASN1::contentToHex(const Cursor& element) {

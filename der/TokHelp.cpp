@@ -226,8 +226,7 @@ std::vector<uint8_t> CTokHelp::hexToBin(std::string_view hex) {
     return bytes;
 }
 
-std::string CTokHelp::binToHex(std::span<const uint8_t> bytes) {
-    constexpr std::string_view digits = "0123456789abcdef";
+std::string CTokHelp::binToHex(std::span<const uint8_t> bytes, std::string_view digits) {
     std::string text;
     text.reserve(bytes.size() * 2);
     for (const uint8_t byte : bytes) {

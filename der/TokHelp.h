@@ -90,9 +90,9 @@ public:
     static std::string utf8ToLatin1(std::string_view text, int* replaced = nullptr);
 
     // Hex: hexToBin reads whole pairs in either case, a pair that is no number gives 00; the others write
-    // lower case.
+    // lower case unless given other digits.
     static std::vector<uint8_t> hexToBin(std::string_view hex);
-    static std::string binToHex(std::span<const uint8_t> bytes);
+    static std::string binToHex(std::span<const uint8_t> bytes, std::string_view digits = "0123456789abcdef");
     static std::string binToHexColon(std::span<const uint8_t> bytes);  // 3f:a0:07
 
 private:
