@@ -95,6 +95,7 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
               0);
     for (const std::string& name : {quoted, std::string("known.pdf"), std::string("a/b/deep.pdf")})
         server.drop(name, page);
+    server.drop("M\xFCnchen.pdf", page);  // a name from an older system
     server.drop("Größe.txt", "Größe: 3,5 m");
     server.drop("order.xml", "<order/>");
     server.drop("broken.pdf", page.substr(0, 200));
@@ -118,8 +119,8 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     EXPECT_EQ(server.stop(SIGTERM), 0);
 
     const fs::path out = server.path("out");
-    for (const std::string& name :
-         {quoted, std::string("known.pdf"), std::string("a/b/deep.pdf"), std::string("slow.pdf")})
+    for (const std::string& name : {quoted, std::string("known.pdf"), std::string("a/b/deep.pdf"),
+                                    std::string("slow.pdf"), std::string("München.pdf")})
         expectSigned(out / name);
     expectSigned(out / "with reason.pdf");
     EXPECT_THAT(text(out / "with reason.pdf"), AllOf(HasSubstr("/Reason (Pr\xFC"

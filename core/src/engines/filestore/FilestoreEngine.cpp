@@ -155,7 +155,8 @@ int FilestoreEngine::Cleanup() {
 }
 
 // A server that was killed leaves its markers behind, and perhaps the source of a PDF whose signed copy had
-// just reached the output folder. That copy begins with the whole source.
+// just reached the output folder. That copy begins with the whole source, and is whole itself: after a power
+// failure it may not be.
 void FilestoreEngine::FinishInterrupted() {
     const auto begun = platform::fileFacts(m_input / runningIn);
     if (!begun) return;
@@ -166,7 +167,8 @@ void FilestoreEngine::FinishInterrupted() {
             if (!written || written->modifiedNanoseconds < begun->modifiedNanoseconds) continue;
             const auto before = platform::readFile(source), after = platform::readFile(target);
             if (before && after && before->size() < after->size() &&
-                std::equal(before->begin(), before->end(), after->begin()))
+                std::equal(before->begin(), before->end(), after->begin()) &&
+                platform::textOf(*after).substr(before->size()).ends_with("%%EOF\r\n"))
                 ::unlink(source.c_str());
         }
 }
