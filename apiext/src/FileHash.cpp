@@ -1,10 +1,11 @@
 #include "apiext/src/FileHash.h"
 
-#include <fstream>
 #include <memory>
+#include <stdexcept>
 
+#include "apiext/src/MessageDigest.h"
 #include "apiext/src/Text.h"
-#include "der/MessageDigest.h"
+#include "platform/Files.h"
 #include "platform/Log.h"
 
 namespace cordelapi::hash {
@@ -33,22 +34,19 @@ std::unique_ptr<IMessageDigest> makeDigest(int algorithm) {
 }
 
 std::optional<std::vector<unsigned char>> CFileHash::getRawHash(const wxString& file, int algorithm) const {
-    logger.info("entering CFileHash::getRawHash(file=", text::utf8(file), ", algo=", algorithm, ")");
+    const std::string path = text::path(file);
+    logger.info("entering CFileHash::getRawHash(file=", path, ", algo=", algorithm, ")");
     const auto digest = makeDigest(algorithm);
-    if (!digest) return std::nullopt;
-    std::ifstream stream(text::path(file), std::ios::binary);
-    std::vector<char> block(64 * 1024);
-    bool empty = true;
-    while (stream) {
-        stream.read(block.data(), std::streamsize(block.size()));
-        const auto count = size_t(stream.gcount());
-        if (count == 0) break;
-        digest->AddData({reinterpret_cast<const uint8_t*>(block.data()), count});
-        empty = false;
+    const auto facts = platform::fileFacts(path);
+    if (!digest || !facts || facts->size == 0 || !platform::isReadable(path)) return std::nullopt;
+    std::vector<unsigned char> hash(size_t(digest->GetDigestLength()));
+    try {
+        digest->DigestFile(path, hash.data());
+    } catch (const std::runtime_error& error) {
+        logger.error("critical error while hashing ", path, " msg=", error.what());
+        return std::nullopt;
     }
-    if (stream.bad()) logger.error("critical error while hashing ", text::utf8(file));
-    if (empty || stream.bad()) return std::nullopt;
-    return digest->finish();
+    return hash;
 }
 
 wxString CFileHash::getHashString(const wxString& file, int algorithm) const {
