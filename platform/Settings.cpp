@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 #include <variant>
+#include <vector>
 
 #include "platform/Files.h"
 
@@ -46,9 +47,9 @@ std::string unquoted(std::string_view text) {
     return result;
 }
 
-Store load(Hive hive) {
+Store load(const Path& file) {
     Store store;
-    auto data = readFile(fileOf(hive));
+    auto data = readFile(file);
     if (!data) return store;
     std::string_view rest = textOf(*data);
     std::string key;
@@ -75,16 +76,21 @@ Store load(Hive hive) {
 
 std::optional<Value> read(Hive hive, std::string_view key, std::string_view name) {
     std::scoped_lock guard(lock);
-    Store store = load(hive);
-    auto group = store.find(key);
-    if (group == store.end()) return std::nullopt;
-    auto value = group->second.find(std::string(name));
-    return value == group->second.end() ? std::nullopt : std::optional(value->second);
+    std::vector<Path> places{fileOf(hive)};
+    if (hive == Hive::machine) places.push_back(programFolder().parent_path() / "xml/settings");
+    for (const Path& file : places) {
+        Store store = load(file);
+        auto group = store.find(key);
+        if (group == store.end()) continue;
+        auto value = group->second.find(std::string(name));
+        if (value != group->second.end()) return value->second;
+    }
+    return std::nullopt;
 }
 
 bool write(std::string_view key, std::string_view name, Value value) {
     std::scoped_lock guard(lock);
-    Store store = load(Hive::user);
+    Store store = load(fileOf(Hive::user));
     store[std::string(key)][std::string(name)] = std::move(value);
     std::string text;
     for (const auto& [group, values] : store) {

@@ -1,5 +1,7 @@
 #include "apiext/src/XMLPasswordCoder.h"
 
+#include <stdexcept>
+
 #include "apiext/src/Base64Coder.h"
 #include "apiext/src/Text.h"
 #include "platform/Settings.h"
@@ -10,28 +12,28 @@ namespace {
 
 const char* const names[] = {"none", "base64", "appkey"};
 
-// What one program stores the others must be able to read, so the key belongs to the machine:
-// [passwords] appkey = "..." in its settings, and the same default everywhere.
+// What one program stores the others must be able to read, so the key is a setting of the machine.
 const std::string& installationKey() {
     static const std::string key = [] {
         const auto setting = platform::readText(platform::Hive::machine, "passwords", "appkey");
-        return setting && !setting->empty() ? *setting : std::string("q7T!m\xB5Zk4#\xE4Rw9%\xDC");
+        // Going on would store passwords that no other program can read.
+        if (!setting || setting->empty()) throw std::runtime_error("setting missing: [passwords] appkey");
+        return text::latin1(text::fromBytes(*setting));
     }();
     return key;
 }
 
 }
 
-CXMLPasswordCoder::CXMLPasswordCoder(const wxString& key) {
-    AssignPasswordKey(key);
-}
+CXMLPasswordCoder::CXMLPasswordCoder(const wxString& key) : m_key(text::latin1(key)) {}
 
 void CXMLPasswordCoder::AssignPasswordKey(const wxString& key) {
-    m_key = key.empty() ? installationKey() : text::latin1(key);
+    m_key = text::latin1(key);
 }
 
 std::string CXMLPasswordCoder::applyKey(std::string bytes) const {
-    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] ^= m_key[i % m_key.size()];
+    const std::string& key = m_key.empty() ? installationKey() : m_key;
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] ^= key[i % key.size()];
     return bytes;
 }
 

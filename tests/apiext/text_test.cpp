@@ -50,6 +50,8 @@ TEST(PasswordCoder, EveryEncodingGivesThePasswordBack) {
         }
     }
     EXPECT_EQ(CXMLPasswordCoder("A").EncodePassword("a1", 2), "00200070");
+    // With the key that existing files were written with.
+    EXPECT_EQ(coder.DecodePassword("0010005600350040000C00D4", 2), "aaaaaa");
     // Stored by an earlier version: the bytes are ISO-8859-1.
     EXPECT_EQ(coder.DecodePassword("/OQ=", 1), wxString::FromUTF8("üä"));
 
