@@ -41,8 +41,13 @@ int CCryptProvider::setMessage(platform::ByteView message) {
 
 int CCryptProvider::setEncryptedMessage(platform::ByteView message) {
     if (message.empty()) return -1;
-    m_encrypted.assign(message.begin(), message.end());
     m_message.clear();
+    holdEncrypted(message);
+    return 0;
+}
+
+void CCryptProvider::holdEncrypted(platform::ByteView message) {
+    m_encrypted.assign(message.begin(), message.end());
     m_recipients.clear();
     const auto length = uint32_t(m_encrypted.size());
     for (int i = 0, count = callOr(0, api().PKCS7_GetCipherCertNum, m_encrypted.data(), length); i < count;
@@ -54,28 +59,29 @@ int CCryptProvider::setEncryptedMessage(platform::ByteView message) {
             m_recipients.emplace_back(std::span(buffer).first(entryLength), CCertRaw::CIPHER, false, "");
         }
     }
-    return 0;
 }
 
 int CCryptProvider::EncryptMessage(std::span<const int> recipients) {
     std::vector<unsigned char*> certificates;
     std::vector<uint32_t> lengths;
-    size_t room = m_message.size() + cordelapi_room::encryptionOverhead;
+    size_t longest = 0;
     for (const int index : recipients) {
         const CCertRaw* certificate = getCert(index);
         if (!certificate) return NO_RECIPIENT;
         certificates.push_back(const_cast<unsigned char*>(certificate->getCertblob()));
         lengths.push_back(uint32_t(certificate->getCertsize()));
-        room += lengths.back() + cordelapi_room::encryptionOverheadMulti;
+        longest = std::max(longest, certificate->der().size());
     }
     if (certificates.empty()) return NO_RECIPIENT;
     if (m_message.empty()) return NO_MESSAGE;
-    platform::Bytes output(room);
+    platform::Bytes output(certificates.size() * (longest + cordelapi_room::encryptionOverheadMulti) +
+                           m_message.size());
     uint32_t length = 0;
     const int result = callOr(-1, api().CertStore_EncryptMsgMulti, certificates.data(), lengths.data(),
                               int(certificates.size()), m_message.data(), uint32_t(m_message.size()),
                               output.data(), &length);
-    return result == 0 ? setEncryptedMessage(std::span(output).first(length)) : result;
+    if (result == 0) holdEncrypted(std::span(output).first(length));
+    return result;
 }
 
 int CCryptProvider::DecryptMessage() {

@@ -35,11 +35,13 @@ public:
     int setEncryptedMessage(platform::ByteView message);
     const platform::Bytes& getEncryptedMessage() const { return m_encrypted; }
 
+    // The plain message stays, so that it can be encrypted for others too.
     int EncryptMessage(int recipient) { return EncryptMessage(std::span(&recipient, 1)); }
     int EncryptMessage(std::span<const int> recipients);
     int DecryptMessage();
 
 private:
+    void holdEncrypted(platform::ByteView message);
     static const CCertRaw* at(const std::vector<CCertRaw>& list, int index);
     static const CCertRaw* find(const std::vector<CCertRaw>& list, const wxString& serialNumber);
 

@@ -127,6 +127,7 @@ void CSignatureProvider::SetProxySettings(const CProxySettings* settings) {
 }
 
 void CSignatureProvider::AssignProxySettings() {
+    const std::lock_guard lock(signingLock());
     if (!IsProxyActivated()) return;
     if (m_proxy->isForWindows() && api().SetProxy)
         api().SetProxy(text::latin1(m_proxy->getHttpUrl()).c_str());
@@ -139,6 +140,7 @@ void CSignatureProvider::AssignProxySettings() {
 }
 
 void CSignatureProvider::ResetProxySettings() {
+    const std::lock_guard lock(signingLock());
     if (!IsProxyActivated()) return;
     if (m_proxy->isForWindows() && api().ResetProxy) api().ResetProxy();
     if (m_proxy->isForOpenSSL() && apiSSL().ResetProxySSL) apiSSL().ResetProxySSL();

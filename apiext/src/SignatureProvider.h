@@ -71,6 +71,11 @@ public:
     wxString getSoftcertP12File() const { return m_p12File; }
     void setSoftcertPassword(const wxString& password) { m_p12Password = password; }
     wxString getSoftcertPassword() const { return m_p12Password; }
+    // Certificate and key in files of their own. Kept for callers, no key mode signs with them.
+    void setSoftcertFile(const wxString& file) { m_softcertFile = file; }
+    wxString getSoftcertFile() const { return m_softcertFile; }
+    void setSoftcertKey(const wxString& file) { m_softcertKey = file; }
+    wxString getSoftcertKey() const { return m_softcertKey; }
 
     // Named in the results of checks.
     void SetClientName(const wxString& name) { m_clientName = name; }
@@ -105,7 +110,9 @@ public:
 
     // Keeps a copy and tells the flat signing APIs; null takes the proxy out again.
     void SetProxySettings(const CProxySettings* settings);
-    void ClearProxySettings();
+    void AssignProxySettings();  // tells them again
+    void ResetProxySettings();   // takes the proxy out, the copy stays
+    void ClearProxySettings();   // takes any proxy out
     std::unique_ptr<CProxySettings> CloneProxySettings() const;
     bool HasProxySettings() const { return m_proxy != nullptr; }
     wxString GetProxyHost() const { return m_proxy ? m_proxy->getHost() : wxString(); }
@@ -121,6 +128,8 @@ public:
     static int getNumCertSSL(int reader);
     static int getReaderPINPADSupport(int reader);
     static wxString getCertFieldSSL(int reader, int index, const char* field);
+    static unsigned char* getCertSSLRaw(void* certificate);  // released with FreeOpenSSL
+    static int getCertSSLRawLength(void* certificate);
     static int SSLChangePIN(int reader, const wxString& oldPin, const wxString& newPin);  // 0 when changed
 
     // Certificates of the current key mode, in the order of their source.
@@ -141,6 +150,7 @@ public:
     std::unique_ptr<CSignSession> OpenSignSession(const CCertRaw* certificate, const wxString& pacePIN);
     std::unique_ptr<CSignSession> OpenSignSessionSilent(const CCertRaw* certificate, const wxString& pin,
                                                         const wxString& pacePIN);
+    int CloseSignSession(std::unique_ptr<CSignSession> session);  // 0 when closed or null
 
     CSignatureStatus SignDocument(const wxString& inputFile, const wxString& outputFile,
                                   const CSignatureDescriptor* descriptor, const CCertRaw* certificate,
@@ -164,8 +174,6 @@ public:
 
 private:
     CSignatureStatus status(int code) const;
-    void AssignProxySettings();
-    void ResetProxySettings();
 
     wxString m_clientName;
     wxString m_hostName;
@@ -181,6 +189,8 @@ private:
     int m_readerID = -1;
     int m_slotID = -1;
     int m_certID = 1;
+    wxString m_softcertFile;
+    wxString m_softcertKey;
     wxString m_p12File;
     wxString m_p12Password;
     wxString m_caPath;

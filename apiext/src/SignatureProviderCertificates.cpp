@@ -26,8 +26,8 @@ const char* orNull(const std::string& text) {
 std::unique_ptr<CCertRaw> takeX509(X509Handle handle, CCertRaw::Source source) {
     if (!handle) return nullptr;
     std::unique_ptr<CCertRaw> certificate;
-    const int length = callOr(0, apiSSL().GetCertX509RawLength, handle);
-    unsigned char* der = callOr(static_cast<unsigned char*>(nullptr), apiSSL().GetCertX509Raw, handle);
+    const int length = CSignatureProvider::getCertSSLRawLength(handle);
+    unsigned char* der = CSignatureProvider::getCertSSLRaw(handle);
     if (der && length > 0) {
         source.ssl = true;
         source.x509 = handle;
@@ -59,6 +59,14 @@ int CSignatureProvider::getNumCertSSL(int reader) {
 
 int CSignatureProvider::getReaderPINPADSupport(int reader) {
     return callOr(0, apiSSL().SC_GetReaderPINPADSupport, reader);
+}
+
+unsigned char* CSignatureProvider::getCertSSLRaw(void* certificate) {
+    return callOr(static_cast<unsigned char*>(nullptr), apiSSL().GetCertX509Raw, certificate);
+}
+
+int CSignatureProvider::getCertSSLRawLength(void* certificate) {
+    return callOr(0, apiSSL().GetCertX509RawLength, certificate);
 }
 
 wxString CSignatureProvider::getCertFieldSSL(int reader, int index, const char* field) {
@@ -215,6 +223,10 @@ std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSessionSilent(const CC
     }
     session->openSession(certificate, handle, m_addChain, m_caPath, error);
     return session;
+}
+
+int CSignatureProvider::CloseSignSession(std::unique_ptr<CSignSession> session) {
+    return session ? session->closeSession() : 0;
 }
 
 }

@@ -52,7 +52,7 @@ wxString CXMLWriter::escape(const wxString& text, bool attribute) const {
                 escaped += "&quot;";
                 break;
             case '\'':
-                escaped += "&apos;";
+                attribute ? escaped += c : escaped += "&apos;";
                 break;
             case '<':
                 escaped += "&lt;";

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "apiext/src/CryptProvider.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "platform/Files.h"
@@ -72,8 +73,7 @@ TEST_F(Provider, SessionsCarryTheChainThatWasAskedFor) {
     EXPECT_TRUE(session->isSessionOpen());
     EXPECT_EQ(session->getCertificateChainListSize(), 2);
     m_certificates.clear();  // a session must not need its certificate to close
-    EXPECT_EQ(session->closeSession(), 0);
-    EXPECT_FALSE(session->isSessionOpen());
+    EXPECT_EQ(m_provider.CloseSignSession(std::move(session)), 0);
 }
 
 TEST_F(Provider, SignsFilesDetachedAndEnveloped) {
@@ -161,6 +161,23 @@ TEST_F(Provider, TimestampsAFile) {
     EXPECT_EQ(m_provider.TimestampDocument(input, path("stamped.tst"), &descriptor).getErrorCode(), 0);
     EXPECT_TRUE(lab::tokenVerifies(lab::get().file("stamped.tst"), lab::get().file("stamped.txt")));
     EXPECT_EQ(m_provider.TimestampDocument(input, input, &descriptor).getErrorCode(), -35);
+}
+
+TEST_F(Provider, MessagesOpenForTheirRecipientsOnly) {
+    CCryptProvider sender, receiver;
+    EXPECT_EQ(sender.EncryptMessage(lab::rsa), CCryptProvider::NO_MESSAGE);
+    sender.setMessage(platform::bytesOf("secret"));
+    EXPECT_EQ(sender.EncryptMessage(99), CCryptProvider::NO_RECIPIENT);
+    for (int time = 0; time < 2; ++time) {  // the message stays for further recipients
+        ASSERT_EQ(sender.EncryptMessage(lab::rsa), 0);
+        ASSERT_EQ(sender.getCipherCertNum(), 1);
+        EXPECT_EQ(sender.getCipherCert(0)->getSerialNum(), signer(lab::rsa)->getSerialNum());
+    }
+    EXPECT_EQ(receiver.DecryptMessage(), CCryptProvider::NO_KEY);
+    receiver.setEncryptedMessage(sender.getEncryptedMessage());
+    EXPECT_EQ(receiver.DecryptMessage(), 0);
+    EXPECT_EQ(platform::textOf(receiver.getMessage()), "secret");
+    EXPECT_TRUE(receiver.getEncryptedMessage().empty());
 }
 
 // The address of the time-stamp server is a setting of the process: without the lock, documents of one thread

@@ -15,6 +15,7 @@ TEST(XMLWriter, WritesOneLineForEachElement) {
     writer.addCommentTag("a -- b");
     writer.addStrTag("NAME", "x<y & 'z'");
     writer.addStrTag("EMPTY", "");
+    writer.addStrProperty("of", "Zoe's");
     writer.addIntProperty("id", 3);
     writer.addBoolProperty("active", true);
     writer.addOpenTagVars("ITEM");
@@ -31,7 +32,7 @@ TEST(XMLWriter, WritesOneLineForEachElement) {
     <!-- a - - b -->
     <NAME>x&lt;y &amp; &apos;z&apos;</NAME>
     <EMPTY/>
-    <ITEM id="3" active="true">
+    <ITEM of="Zoe's" id="3" active="true">
     <N>0</N>
     <B>YWJj</B>
     </ITEM>
