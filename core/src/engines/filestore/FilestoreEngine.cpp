@@ -3,6 +3,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstring>
+#include <ctime>
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
@@ -22,6 +24,9 @@ namespace {
 const platform::Logger logger("Quillmark.FilestoreEngine");
 
 constexpr const char* runningIn = ".running.in";
+constexpr size_t mostUnfiled = 64;
+constexpr std::chrono::seconds longestUnfiled{1};
+
 constexpr const char* runningOut = ".running.out";
 
 // As configured, without a separator at its end.
@@ -39,29 +44,16 @@ bool IsWritableFolder(const Path& folder) {
     return std::filesystem::is_directory(folder, error) && ::access(folder.c_str(), W_OK) == 0;
 }
 
+int64_t BootTime() {
+    timespec up;
+    ::clock_gettime(CLOCK_BOOTTIME, &up);
+    return std::time(nullptr) - up.tv_sec;
+}
+
 // Also when they differ in letter case only: clients on other systems take these for one folder.
 bool IsSameFolder(const Path& a, const Path& b) {
     return TextOf(a).IsSameAs(TextOf(b), false) || platform::isSameFile(a, b);
 }
-
-// Tell other programs that a document is being processed.
-class RunningMarkers {
-public:
-    RunningMarkers(const Path& input, const Path& output) : m_input(input), m_output(output) {
-        platform::createExclusive(m_input / runningIn);
-        platform::createExclusive(m_output / runningOut);
-    }
-    ~RunningMarkers() { Delete(m_input, m_output); }
-    RunningMarkers(const RunningMarkers&) = delete;
-
-    static void Delete(const Path& input, const Path& output) {
-        ::unlink((input / runningIn).c_str());
-        ::unlink((output / runningOut).c_str());
-    }
-
-private:
-    const Path &m_input, &m_output;
-};
 
 }
 
@@ -150,8 +142,21 @@ int FilestoreEngine::Stop() {
 }
 
 int FilestoreEngine::Cleanup() {
-    RunningMarkers::Delete(m_input, m_output);
+    DeleteRunning();
     return CBaseEngine::Cleanup();
+}
+
+// The markers tell other programs that documents are being processed.
+void FilestoreEngine::CreateRunning() {
+    if (m_running.exchange(true)) return;
+    platform::createExclusive(m_input / runningIn);
+    platform::createExclusive(m_output / runningOut);
+}
+
+void FilestoreEngine::DeleteRunning() {
+    m_running = false;
+    ::unlink((m_input / runningIn).c_str());
+    ::unlink((m_output / runningOut).c_str());
 }
 
 // A server that was killed leaves its markers behind, and perhaps the source of a PDF whose signed copy had
@@ -159,7 +164,8 @@ int FilestoreEngine::Cleanup() {
 // failure it may not be.
 void FilestoreEngine::FinishInterrupted() {
     const auto begun = platform::fileFacts(m_input / runningIn);
-    if (!begun) return;
+    // When the machine itself went down, the copy may be damaged: its source is signed again.
+    if (!begun || begun->modified <= BootTime()) return;
     for (const Path& folder : FoldersToScan(m_input, m_settings->IsRecursiveSearch(), {m_output, m_error}))
         for (const Path& source : platform::listFolder(folder, platform::Listing::files)) {
             const Path target = m_output / source.lexically_relative(m_input);
@@ -181,7 +187,9 @@ FilestoreBatch FilestoreEngine::StartBatch(int documents) {
     return batch;
 }
 
-void FilestoreEngine::EndBatch(const FilestoreBatch& batch) {
+void FilestoreEngine::EndBatch(FilestoreBatch& batch) {
+    FileDocuments(batch);
+    if (m_running) DeleteRunning();
     const auto log = [this](const wxString& text) {
         GetCore()->LogEvent(event::Success, event::Signature, text);
     };
@@ -244,44 +252,66 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         return;
     }
     CTaskDescriptor task = NewTask(document);
-    const RunningMarkers running(m_input, m_output);
-    switch (SignAndFile(task)) {
-        case Signed:
-            ++batch.embedded;
-            break;
-        case SignedWithFile:
-            ++batch.detached;
-            break;
-        case Failed:
-            ++batch.failed;
-            return;
-        default:
-            ++batch.skipped;
+    if (!filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset())) {
+        GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(10361));
+        ++batch.failed;
+        return;
     }
-    batch.confirmed += reviewed;
+    CreateRunning();
+    batch.unfiled.push_back(SignTask(std::move(task)));
+    batch.unfiled.back().reviewed = reviewed;
+    if (batch.unfiled.size() >= mostUnfiled ||
+        std::chrono::steady_clock::now() - batch.filed >= longestUnfiled)
+        FileDocuments(batch);
 }
 
-int FilestoreEngine::SignAndFile(CTaskDescriptor& task) {
-    QuillmarkCore& core = *GetCore();
-    const TaskDocumentDescriptor& document = task.document;
-    const wxString arrived = document.getSourcefile();
-    if (!filing::CreatePath(core, document.getDestdir(), document.getPathoffset())) {
-        core.LogEvent(event::Error, event::Signature, arrived, CMsg::Text(10361));
-        return Failed;
-    }
+FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
+    const wxString arrived = task.document.getSourcefile();
     if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
     const auto before = platform::fileFacts(text::path(arrived));
-    if (m_settings->IsBackupDocuments()) filing::Backup(core, document);
+    if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
 
     SignResultDescriptor result;
     const bool isSigned = Sign(&task, &result) == EngineSuccess;
-    if (!isSigned && result.result == Skipped) return Skipped;
+    return {std::move(task), arrived, before, isSigned, result.result};
+}
+
+// A source leaves the input folder only when its signed copy is safe from a power failure. For many documents
+// at once that costs hardly more than for one.
+void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
+    const bool safe = platform::SyncTogether::syncNow();
+    if (!safe)
+        logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
+    for (const FilestoreBatch::Document& document : std::exchange(batch.unfiled, {})) {
+        switch (safe || !document.isSigned ? FileDocument(document) : int(LeftInPlace)) {
+            case Signed:
+                ++batch.embedded;
+                break;
+            case SignedWithFile:
+                ++batch.detached;
+                break;
+            case Failed:
+                ++batch.failed;
+                continue;
+            default:
+                ++batch.skipped;
+        }
+        batch.confirmed += document.reviewed;
+    }
+    batch.filed = std::chrono::steady_clock::now();
+}
+
+int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument) {
+    const auto& [task, arrived, before, isSigned, result, reviewed] = signedDocument;
+    const TaskDocumentDescriptor& document = task.document;
+    QuillmarkCore& core = *GetCore();
+    if (!isSigned && result == Skipped) return Skipped;
 
     // Written anew while the old one was signed: the new document is not to be lost with its name.
     const auto after = platform::fileFacts(text::path(arrived));
     const bool replaced = before && after && before->modifiedNanoseconds != after->modifiedNanoseconds;
     if (replaced) core.LogEvent(event::Info, event::Signature, arrived, CMsg::Text(10166));
-    if (replaced || (!isSigned && result.result == LeftInPlace)) {
+    if (replaced || (!isSigned && result == LeftInPlace)) {
         // The image will be converted again.
         if (task.converted) ::unlink(text::path(document.getSourcefile()).c_str());
         return LeftInPlace;
@@ -293,7 +323,7 @@ int FilestoreEngine::SignAndFile(CTaskDescriptor& task) {
         if (m_settings->IsUseMetafile()) FileMetaFile(task, stored);
         if (task.converted) ::unlink(text::path(document.getOriginfile()).c_str());
     }
-    return stored ? result.result : Failed;
+    return stored ? result : Failed;
 }
 
 void FilestoreEngine::ApplyMetaFile(CTaskDescriptor& task) {

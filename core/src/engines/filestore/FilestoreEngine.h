@@ -1,17 +1,29 @@
 #pragma once
 
 #include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/TaskDescriptor.h"
 #include "core/src/engines/filestore/FilestoreWorker.h"
 #include "platform/Files.h"
 
 class CFilestoreProperties;
-class CTaskDescriptor;
 
 // Documents that one scan takes from one folder, and what became of them.
 struct FilestoreBatch {
+    // One that went through signing and still has its source in the input folder.
+    struct Document {
+        CTaskDescriptor task;
+        wxString arrived;
+        std::optional<platform::FileFacts> before;
+        bool isSigned = false;
+        int result = Failed;
+        bool reviewed = false;
+    };
+
     wxString name;
     int size = 0;
     int processed = 0;
+    std::vector<Document> unfiled;
+    std::chrono::steady_clock::time_point filed = std::chrono::steady_clock::now();  // the last time
     int embedded = 0, detached = 0, failed = 0, skipped = 0;
     int confirmed = 0;  // by the operator
 };
@@ -32,19 +44,24 @@ public:
 
     // For the worker.
     FilestoreBatch StartBatch(int documents);
-    void EndBatch(const FilestoreBatch& batch);
+    void EndBatch(FilestoreBatch& batch);
     void SignDocument(const platform::Path& file, FilestoreBatch& batch);
 
 private:
     bool CheckFolders();
     bool Review(const wxString& document, const FilestoreBatch& batch);
     CTaskDescriptor NewTask(const wxString& document) const;
-    int SignAndFile(CTaskDescriptor& task);
+    FilestoreBatch::Document SignTask(CTaskDescriptor task);
+    void FileDocuments(FilestoreBatch& batch);
+    int FileDocument(const FilestoreBatch::Document& document);
     void ApplyMetaFile(CTaskDescriptor& task);
     void FileMetaFile(const CTaskDescriptor& task, bool stored);
     void FinishInterrupted();
+    void CreateRunning();
+    void DeleteRunning();
 
     CFilestoreProperties* m_settings = nullptr;  // part of the base's configuration
     platform::Path m_input, m_output, m_error, m_backup;
+    std::atomic<bool> m_running = false;  // our markers stand in the folders
     std::unique_ptr<FilestoreWorker> m_worker;
 };

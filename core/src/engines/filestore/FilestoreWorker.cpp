@@ -33,6 +33,7 @@ void FilestoreWorker::Scan() {
         if (m_locks.IsBlocked(folder)) continue;
         const auto files = NextFiles(folder);
         if (files.empty()) continue;
+        platform::SyncTogether together;
         FilestoreBatch batch = m_engine.StartBatch(int(files.size()));
         for (const platform::Path& file : files) {
             m_engine.SignDocument(file, batch);
