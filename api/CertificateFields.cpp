@@ -6,18 +6,18 @@
 
 using CordelCrypto::CCertInfo;
 
-// A text stays valid until the thread's next call of the same function.
+// A text stays valid until the thread's next call of the same function. Null says that there is none.
 #define TEXT(Name, Getter)                                        \
     const char* Name(const unsigned char* der, uint32_t length) { \
         thread_local std::string text;                            \
         text = CCertInfo::Getter(api::view(der, length));         \
-        return text.c_str();                                      \
+        return text.empty() ? nullptr : text.c_str();             \
     }
 #define TEXT_AT(Name, Getter)                                                \
     const char* Name(const unsigned char* der, uint32_t length, int index) { \
         thread_local std::string text;                                       \
         text = CCertInfo::Getter(api::view(der, length), index);             \
-        return text.c_str();                                                 \
+        return text.empty() ? nullptr : text.c_str();                        \
     }
 #define NUMBER(Type, Name, Getter)                         \
     Type Name(const unsigned char* der, uint32_t length) { \

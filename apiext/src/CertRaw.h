@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "apiext/src/CertEntry.h"
+#include "apiext/src/OcspEntries.h"
 #include "apiext/src/Revokation.h"
 #include "apiext/src/TrustedCertList.h"
 
@@ -32,6 +33,18 @@ public:
 
 private:
     void* m_handle;
+};
+
+// A revocation list as the results of checks carry it.
+class CCRL : public wxObject {
+public:
+    explicit CCRL(std::span<const unsigned char> der) : m_der(der.begin(), der.end()) {}
+
+    const unsigned char* getBlob() const { return m_der.data(); }
+    uint32_t getSize() const { return uint32_t(m_der.size()); }
+
+private:
+    std::vector<unsigned char> m_der;
 };
 
 // One certificate, or a reference to one, with its fields read once at construction.
@@ -153,6 +166,7 @@ public:
     int getCryptoApiID() const { return m_source.storeIndex; }
     void setCryptoApiID(int index) { m_source.storeIndex = index; }
     void* getSSLx509Cert() const { return m_x509.get(); }
+    X509Duplicate getSSLx509CertDup() const { return m_x509; }
     wxString getSSLCaPath() const { return m_caPath; }
     void setSSLCaPath(const wxString& path) { m_caPath = path; }
 
@@ -161,6 +175,10 @@ public:
     void setSignatureTime(const wxDateTime& time) { m_signatureTime = time; }
     CRevokationCache* getRevocationList() const { return m_revocationCache; }
     void setRevocationList(CRevokationCache* cache) { m_revocationCache = cache; }  // borrowed
+    const std::vector<COcspRequestCacheEntry>& getOcspCache() const { return m_ocspCache; }
+    void setOcspCache(const std::vector<COcspRequestCacheEntry>& entries) { m_ocspCache = entries; }
+    wxTimeSpan getOcspCacheValidity() const { return m_ocspCacheValidity; }
+    void setOcspCacheValidity(const wxTimeSpan& validity) { m_ocspCacheValidity = validity; }
     const CTrustedCertListItem* getTrustedCertListItem() const {
         return m_trustedItem ? &*m_trustedItem : nullptr;
     }
@@ -209,6 +227,8 @@ private:
     std::vector<CCertRaw> m_chain;
     wxDateTime m_signatureTime{time_t(0)};
     CRevokationCache* m_revocationCache = nullptr;
+    std::vector<COcspRequestCacheEntry> m_ocspCache;
+    wxTimeSpan m_ocspCacheValidity;
     std::optional<CTrustedCertListItem> m_trustedItem;
 };
 
