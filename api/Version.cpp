@@ -1,10 +1,11 @@
 #include "api/Messages.h"
 #include "api/Settings.h"
+#include "pdf/Version.h"
 
 namespace {
 
 // Users show the version of the library, and of the PDF library that it stands on.
-char version[] = "2.4.3.13, PDF-Lib 2.4.4.53";
+char version[] = "2.4.3.13, PDF-Lib " CORDELPDF_VERSION;
 
 }
 

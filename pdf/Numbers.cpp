@@ -76,7 +76,7 @@ size_t array(std::string_view text, std::span<int> values) {
         skipSpace(text);
         double value = 0;
         const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-        if (error != std::errc() || !(std::abs(value) < 2e9)) break;
+        if (error != std::errc() || !(std::abs(value) <= 1e9)) break;
         values[count++] = static_cast<int>(value);
         text.remove_prefix(end - text.data());
     }

@@ -30,7 +30,7 @@ std::vector<Reference> references(std::string_view text);
 std::optional<Reference> objectHeader(std::string_view text);
 
 // The leading whole numbers of "[1 2 3 4]", as many as there is room for, without their
-// fractions; returns how many.
+// fractions; returns how many. Ends at one beyond 1e9, so that their differences fit too.
 size_t array(std::string_view text, std::span<int> values);
 
 // Fixed decimals: real(0.24, 2) is "0.24".

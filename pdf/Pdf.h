@@ -109,8 +109,13 @@ public:
     // From 1; 0 when the object is no page, -1004 without page tree, -1021 encrypted.
     int GetPageNoFromObjRef(int objNum, int genNumber) const;
     CPdfObj* GetCatalog() const;
+    // Null when there is no form, or when it stands in the catalog.
+    CPdfObj* GetAcroFormObj() const;
     // The object that holds /Fields: the AcroForm, or the catalog when the form stands in it.
     CPdfObj* GetObjWithFieldsEntry() const;
+
+    // The first default appearance that any object has, such as "(/Helv 0 Tf 0 g)".
+    std::string get_pdf_da_attribute() const;
 
     // Adds an object to a file that is built.
     CPdfObj* CreateObject(std::string_view comment, std::string_view content, CPdfObj::ContentType type);

@@ -16,12 +16,6 @@ bool equalsNoCase(std::string_view text, std::string_view lower) {
         text, lower, [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + ('a' - 'A') : a) == b; });
 }
 
-std::string_view trimmed(std::string_view text) {
-    constexpr std::string_view Space = " \t\n\v\f\r";
-    const size_t begin = text.find_first_not_of(Space);
-    return begin == npos ? std::string_view() : text.substr(begin, text.find_last_not_of(Space) + 1 - begin);
-}
-
 // Arrays, dictionaries and objects are read by each other.
 class Reader {
 public:
@@ -254,6 +248,22 @@ std::optional<std::string_view> CPdfHelper::GetObjectContent(std::string_view te
     return text.substr(begin, end - begin);
 }
 
+std::optional<numbers::Reference> CPdfHelper::IsReference(std::string_view text) {
+    if (text.find('[') != npos && text.find(']') != npos) return std::nullopt;
+    CPdfObj id;
+    id.GetIdFromReference(text);
+    return id.GetObjNum() < 0 ? std::nullopt
+                              : std::optional(numbers::Reference{id.GetObjNum(), id.GetGenNumber()});
+}
+
+std::optional<numbers::Reference> CPdfHelper::IsReference(const CPdfObj& obj) {
+    const std::string_view body = Trim(GetObjectContent(obj.GetContent()).value_or(obj.GetContent()));
+    if (!body.starts_with('[') || !body.ends_with(']')) return std::nullopt;
+    const std::string_view element = Trim(StripBrackets(body, '[', ']'));
+    const auto reference = numbers::reference(element);
+    return reference && element.find('R') + 1 == element.size() ? reference : std::nullopt;
+}
+
 bool CPdfHelper::IsArray(std::string_view text) {
     return text.substr(SkipWhitespaces(text)).starts_with('[');
 }
@@ -263,7 +273,7 @@ bool CPdfHelper::IsDict(std::string_view text) {
 }
 
 bool CPdfHelper::IsDictionary(std::string_view text) {
-    text = trimmed(text);
+    text = Trim(text);
     return text.size() > 3 && text.starts_with("<<") && text.ends_with(">>") &&
            std::ranges::count(text, '<') == std::ranges::count(text, '>');
 }

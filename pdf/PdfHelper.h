@@ -62,6 +62,10 @@ public:
     static std::optional<numbers::Reference> IsReference2(std::string_view text) {
         return numbers::reference(text);
     }
+    // The same, or with one word such as "/Parent" in front. Nothing for an array.
+    static std::optional<numbers::Reference> IsReference(std::string_view text);
+    // The object is an array of a single reference.
+    static std::optional<numbers::Reference> IsReference(const CPdfObj& obj);
     static bool IsArray(std::string_view text);
     static bool IsDict(std::string_view text);
     // One dictionary with balanced angle brackets and nothing around it.
@@ -70,6 +74,8 @@ public:
 
     // --- PdfHelperBytes.cpp: bytes and small texts
 
+    // Without surrounding white space.
+    static std::string_view Trim(std::string_view text);
     // Removes surrounding white space and one pair of these brackets, each only when present.
     static std::string_view StripBrackets(std::string_view text, char open = '(', char close = ')');
     // From the first "[" through the next "]"; empty when one is missing.
@@ -90,6 +96,8 @@ public:
     // Seconds since 1970. Without a zone the clock is the local one; nothing for an invalid date.
     static std::optional<int64_t> AdobeDateString2Time(std::string_view date);
     static std::string Time2AdobeDateString(int64_t secondsSince1970);  // in local time
+    // "2024-01-15 12:00:00 +01'00'" for people to read, with this sign between the parts of the day.
+    static std::string Time2LocaleDateString(int64_t secondsSince1970, char separator = '-');
     static std::string NowPDF();
     // Some writers give the zone's hour one digit: "+1'00'".
     static std::string Convert8824DoubleH(std::string_view date);
@@ -103,6 +111,8 @@ public:
     static std::string CreateLiteralEscapeSeq(std::string_view text);
     // Drops the backslashes only: "\n" becomes "n".
     static std::string RemoveLiteralEscapeSeq(std::string_view text);
+    // The text begins with an escape of two characters, such as "\\n" or "\\(".
+    static bool IsEscSequence(std::string_view text);
 
     // --- PdfHelperFonts.cpp
 
@@ -121,6 +131,12 @@ public:
     static std::optional<std::array<int, 4>> GetFieldPos(int rotation, const std::array<int, 4>& pageBox,
                                                          Corner corner, int originX, int originY,
                                                          const Box& box);
+    struct Placement {
+        double scale = 0;
+        int x = 0, y = 0;
+    };
+    // Puts a drawing of 100 units in the middle of a box, as large as it fits with this margin.
+    static Placement GetCenteredIconStartPos(int width, int height, int margin = 0);
     // Keeps an appearance upright on a page with this rotation.
     static std::string_view TurnMatrix(int rotation);
     // Page operators: one line of Helvetica, named `font` in the resources, in the middle of a field's box.

@@ -4,8 +4,6 @@
 #include "pdf/PdfHelper.h"
 
 namespace {
-constexpr std::string_view Space = " \t\n\v\f\r";
-
 // Reads an element's header; nothing when it does not fit into the bytes.
 struct Header {
     size_t size;
@@ -22,9 +20,14 @@ std::optional<Header> readHeader(std::string_view bytes) {
 }
 }
 
-std::string_view CPdfHelper::StripBrackets(std::string_view text, char open, char close) {
+std::string_view CPdfHelper::Trim(std::string_view text) {
+    constexpr std::string_view Space = " \t\n\v\f\r";
     text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
-    text = text.substr(0, text.find_last_not_of(Space) + 1);
+    return text.substr(0, text.find_last_not_of(Space) + 1);
+}
+
+std::string_view CPdfHelper::StripBrackets(std::string_view text, char open, char close) {
+    text = Trim(text);
     if (text.starts_with(open)) text.remove_prefix(1);
     if (text.ends_with(close)) text.remove_suffix(1);
     return text;

@@ -1,5 +1,5 @@
-#include <cstdio>
 #include <cstdlib>
+#include <ctime>
 
 #include "pdf/Concat.h"
 #include "pdf/PdfHelper.h"
@@ -34,6 +34,15 @@ int read(std::string_view date, const Part& part) {
     return value;
 }
 
+// Followed by the zone: +01'00'
+std::string localDate(int64_t secondsSince1970, const char* format) {
+    const std::tm fields = platform::localTime(secondsSince1970);
+    char date[64];
+    std::strftime(date, sizeof date, format, &fields);
+    const auto offset = std::labs(fields.tm_gmtoff / 60);
+    return concat(date, fields.tm_gmtoff < 0 ? "-" : "+", numbers::padded(offset / 60, 2), "'",
+                  numbers::padded(offset % 60, 2), "'");
+}
 }
 
 bool CPdfHelper::IsValidDateString(std::string_view date) {
@@ -57,19 +66,21 @@ std::optional<int64_t> CPdfHelper::AdobeDateString2Time(std::string_view date) {
     fields.tm_hour = read(date, hour);
     fields.tm_min = read(date, minute);
     fields.tm_sec = read(date, second);
+    // The 30th of February would become a day in March.
+    std::tm normal = fields;
+    timegm(&normal);
+    if (normal.tm_mday != fields.tm_mday) return {};
     if (date.size() <= zonePos) return platform::fromLocal(fields);
     int offset = read(date, zoneHour) * 3600 + read(date, zoneMinute) * 60;
     return platform::fromUtc(fields) - (date[zonePos] == '-' ? -offset : offset);
 }
 
 std::string CPdfHelper::Time2AdobeDateString(int64_t secondsSince1970) {
-    std::tm fields = platform::localTime(secondsSince1970);
-    auto offset = fields.tm_gmtoff / 60;
-    char text[64];
-    std::snprintf(text, sizeof text, "D:%04d%02d%02d%02d%02d%02d%c%02ld'%02ld'", fields.tm_year + 1900,
-                  fields.tm_mon + 1, fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec,
-                  offset < 0 ? '-' : '+', std::labs(offset) / 60, std::labs(offset) % 60);
-    return text;
+    return localDate(secondsSince1970, "D:%Y%m%d%H%M%S");
+}
+
+std::string CPdfHelper::Time2LocaleDateString(int64_t secondsSince1970, char separator) {
+    return localDate(secondsSince1970, separator == '.' ? "%Y.%m.%d %H:%M:%S " : "%Y-%m-%d %H:%M:%S ");
 }
 
 std::string CPdfHelper::NowPDF() {

@@ -1,6 +1,8 @@
 #include "pdf/Concat.h"
 #include "pdf/PdfHelper.h"
 
+#include <algorithm>
+
 // Callers measure on the page as it is shown; fields are placed on the page before its rotation.
 
 std::optional<std::array<int, 4>> CPdfHelper::GetFieldPos(int rotation, const std::array<int, 4>& pageBox,
@@ -51,4 +53,10 @@ std::string CPdfHelper::DrawFieldText(const std::array<int, 4>& box, std::string
                   FontSize, " Tf\r\n", left + indent, " ",
                   numbers::real(bottom + (height - FontSize) / 2.0, 1), " Td\r\n(",
                   CreateLiteralEscapeSeq(text), ") Tj\r\nET\r\nQ EMC");
+}
+
+CPdfHelper::Placement CPdfHelper::GetCenteredIconStartPos(int width, int height, int margin) {
+    if (width <= 0 || height <= 0) return {};
+    const int side = std::min(width, height) - 2 * margin;
+    return {side / 100.0, (width - side) / 2, (height - side) / 2};
 }

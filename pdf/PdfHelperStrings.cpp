@@ -16,3 +16,7 @@ std::string CPdfHelper::RemoveLiteralEscapeSeq(std::string_view text) {
     std::erase(result, '\\');
     return result;
 }
+
+bool CPdfHelper::IsEscSequence(std::string_view text) {
+    return text.size() > 1 && text[0] == '\\' && std::string_view("()\\bfnrt").find(text[1]) != text.npos;
+}

@@ -13,6 +13,10 @@ struct CPdfDictEntry {
     size_t valueEnd = 0;  // offset just past the value
 };
 
+struct CPdfNamedEntry : CPdfDictEntry {
+    std::string key;  // with its solidus
+};
+
 // One indirect object, kept as its text from the object number to "endobj", stream data included.
 // Values are read and changed in that text; no tree is ever built. An object read from a file only refers
 // to the document's content, which must outlive it; a changed object owns its text.
@@ -79,6 +83,9 @@ public:
     static std::optional<CPdfDictEntry> ReadDictionaryEntry2(std::string_view text, std::string_view key) {
         return ReadDictionaryEntry2(text, key, SearchOptions{});
     }
+    // The entry that begins at the offset or behind it, of any key. To walk through a dictionary, go on at
+    // valueEnd; nothing comes before its end.
+    static std::optional<CPdfNamedEntry> ReadNextDictionaryEntry(std::string_view text, size_t from = 0);
     // Searches the object's own text; of two occurrences the later one counts.
     std::optional<CPdfDictEntry> ReadDictionaryEntry(std::string_view key, Depth depth = TopLevel,
                                                      bool names = true) const;

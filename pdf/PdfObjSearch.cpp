@@ -30,6 +30,7 @@ public:
     explicit Search(std::string_view text) : m_text(text) {}
 
     std::optional<CPdfDictEntry> find(std::string_view key, const CPdfObj::SearchOptions& options);
+    std::optional<CPdfNamedEntry> next(size_t pos) const;
 
 private:
     bool at(size_t pos, char c) const { return pos < m_text.size() && m_text[pos] == c; }
@@ -236,6 +237,21 @@ std::optional<CPdfDictEntry> Search::find(std::string_view key, const CPdfObj::S
     }
     return std::nullopt;
 }
+
+std::optional<CPdfNamedEntry> Search::next(size_t pos) const {
+    while (pos < m_text.size() && m_text[pos] != '/') {
+        if (m_text[pos] == '>') return std::nullopt;
+        pos = m_text[pos] == '%' ? skipComment(pos) : pos + 1;
+    }
+    const size_t end = nameEnd(std::min(pos + 1, m_text.size()));
+    const auto value = readValue(end, true);
+    if (!value) return std::nullopt;
+    return CPdfNamedEntry{{std::string(value->text), pos, value->end}, std::string(slice(pos, end))};
+}
+}
+
+std::optional<CPdfNamedEntry> CPdfObj::ReadNextDictionaryEntry(std::string_view text, size_t from) {
+    return Search(text).next(from);
 }
 
 std::optional<CPdfDictEntry> CPdfObj::ReadDictionaryEntry2(std::string_view text, std::string_view key,

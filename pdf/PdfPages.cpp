@@ -88,11 +88,22 @@ CPdfObj* CPdf::GetCatalog() const {
     return GetReferencedObj(m_lastTrailer.GetRoot());
 }
 
+CPdfObj* CPdf::GetAcroFormObj() const {
+    const auto form = ReadDictionaryEntry(GetCatalog(), "/AcroForm");
+    return form ? GetReferencedObj(form->value) : nullptr;
+}
+
 CPdfObj* CPdf::GetObjWithFieldsEntry() const {
     CPdfObj* catalog = GetCatalog();
     const auto form = ReadDictionaryEntry(catalog, "/AcroForm");
-    if (!form) return nullptr;
-    return numbers::reference(form->value) ? GetReferencedObj(form->value) : catalog;
+    return form && !numbers::reference(form->value) ? catalog : GetAcroFormObj();
+}
+
+std::string CPdf::get_pdf_da_attribute() const {
+    for (const auto& [objNum, obj] : m_objects) {
+        if (auto entry = obj->ReadDictionaryEntry("/DA")) return std::move(entry->value);
+    }
+    return {};
 }
 
 CPdfObj* CPdf::CreateObject(std::string_view comment, std::string_view content, CPdfObj::ContentType type) {

@@ -174,6 +174,7 @@ void CPdf::RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset) {
     trailer.SetFromPos(static_cast<int>(begin));
     trailer.SetToPos(static_cast<int>(end));
     trailer.SetContentView(text.substr(begin, end - begin));
+    logger.debug("section at ", offset, ": ", trailer.GetContent().substr(0, 100));
 
     const auto value = [&](std::string_view key) {
         auto entry = ReadDictionaryEntry(&trailer, key);

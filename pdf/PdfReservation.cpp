@@ -7,6 +7,7 @@
 #include "pdf/LargeText.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/SignatureAppearance.h"
+#include "pdf/Version.h"
 #include "platform/Log.h"
 
 namespace {
@@ -50,11 +51,12 @@ int CPdfReservation::Run() {
 
     const auto& [left, bottom, right, top] = m_rect;
     m_update.AddObject(
-        field,
-        concat("<<\r\n/Type /Annot\r\n/Subtype /Widget\r\n/Rect [ ", left, " ", bottom, " ", right, " ", top,
-               " ]\r\n/F 4\r\n/P ", m_page.obj->GetObjNum(), " 0 R\r\n/FT /Sig\r\n/T ", m_fieldName,
-               "\r\n/MK << /BG [ 1 1 1 ] >>\r\n/V ", dictionary, " 0 R\r\n/AP << /N ", appearance.normal,
-               " 0 R >>", m_signature.lock ? concat("\r\n/Lock ", m_lockObjNum, " 0 R") : "", "\r\n>>"));
+        field, concat("% created using cordelpdf " CORDELPDF_VERSION
+                      "\r\n<<\r\n/Type /Annot\r\n/Subtype /Widget\r\n/Rect [ ",
+                      left, " ", bottom, " ", right, " ", top, " ]\r\n/F 4\r\n/P ", m_page.obj->GetObjNum(),
+                      " 0 R\r\n/FT /Sig\r\n/T ", m_fieldName, "\r\n/MK << /BG [ 1 1 1 ] >>\r\n/V ",
+                      dictionary, " 0 R\r\n/AP << /N ", appearance.normal, " 0 R >>",
+                      m_signature.lock ? concat("\r\n/Lock ", m_lockObjNum, " 0 R") : "", "\r\n>>"));
     const CPdfObj& signature = m_update.AddObject(dictionary, SignatureDictionary());
     m_update.Write(true);
     Prepare(signature);

@@ -47,7 +47,7 @@ std::string CPdfSign::buildSignContent(std::span<const uint8_t> value, size_t re
 int CPdfSign::SaveSignature(const std::string& outputPath, std::span<const uint8_t> value) const {
     platform::LogScope scope(logger, "CPdfSign::SaveSignature");
     const std::string contents = buildSignContent(value, m_reservedSize);
-    if (contents.empty() || m_prepared.empty()) return scope.result(-1023);
+    if (value.empty() || contents.empty() || m_prepared.empty()) return scope.result(-1023);
     const std::string_view prepared = m_prepared;
     platform::PendingFile file(outputPath);
     file.write(prepared.substr(0, m_contentsPosition));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -9,6 +10,8 @@
 
 #include "pdf/FormfieldInfo.h"
 #include "pdf/PdfLockInfo.h"
+
+class CPdf;
 
 // Where and how a signature appears in a document, and how much room its value gets.
 // Texts are ISO-8859-1 or UTF-8, as the caller has them.
@@ -51,6 +54,13 @@ public:
     // 0, or -1023 when the value is longer than the reserved size or the file can't be written; then there is
     // no new output.
     int SaveSignature(const std::string& outputPath, std::span<const uint8_t> value) const;
+    // A grey frame that a word processor drew to show where the signature belongs.
+    struct Placeholder {
+        int page = 0;              // from 0
+        std::array<int, 4> box{};  // x, y, width and height
+    };
+    // Finds the last one: 0, or -1004 without page tree. Nothing when there is none.
+    static int TryFindOOField(const CPdf& pdf, std::optional<Placeholder>& found);
     // The value as hexadecimal text of the full reserved width; empty when it is too long.
     static std::string buildSignContent(std::span<const uint8_t> value, size_t reservedSize);
 

@@ -40,12 +40,6 @@ std::string_view arrayText(std::string_view text) {
                                                                    : text.substr(open, close + 1 - open);
 }
 
-std::string_view trimmed(std::string_view text) {
-    constexpr std::string_view Space = " \t\r\n";
-    const size_t begin = std::min(text.find_first_not_of(Space), text.size());
-    return text.substr(begin, text.find_last_not_of(Space) + 1 - begin);
-}
-
 bool hasText(const CPdfObj* obj) {
     return obj && obj->GetContentLen() > 0;
 }
@@ -67,7 +61,7 @@ CPdfObj& CPdfUpdate::AddObject(int objNum, std::string_view body) {
 
 bool CPdfUpdate::SetEntry(CPdfObj& obj, std::string_view key, std::string_view value) {
     const auto present = obj.ReadDictionaryEntry(key);
-    if (present && trimmed(present->value) == value) return false;
+    if (present && CPdfHelper::Trim(present->value) == value) return false;
     if (present) {
         obj.ReplaceDictionaryEntry(key, concat(value, "\r\n"));
     } else {
@@ -130,7 +124,7 @@ void CPdfUpdate::AddResources(const Resources& numbers) {
 
 int CPdfUpdate::OpenForm() {
     const auto entry = m_catalog.ReadDictionaryEntry("/AcroForm");
-    const std::string_view value = entry ? trimmed(entry->value) : "null";
+    const std::string_view value = entry ? CPdfHelper::Trim(entry->value) : "null";
     if (value == "null") {
         const int form = TakeObjNum();
         const int fields = TakeObjNum();

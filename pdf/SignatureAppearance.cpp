@@ -140,9 +140,10 @@ void SignatureAppearance::AddVisible(const CPdfSignature& signature, const std::
     draw("n0", ground, whole);
     // The sign is a square of 100 units in the middle of the field.
     const int side = std::min(width, height);
-    const std::string scale = numbers::real(side / 100.0, 2);
-    const std::string centre = concat(scale, " 0 0 ", scale, " ", (boxWidth - side) / 2 + (shiftX ? side : 0),
-                                      " ", (boxHeight - side) / 2 + (shiftY ? side : 0));
+    const auto [factor, x, y] = CPdfHelper::GetCenteredIconStartPos(boxWidth, boxHeight);
+    const std::string scale = numbers::real(factor, 2);
+    const std::string centre =
+        concat(scale, " 0 0 ", scale, " ", x + (shiftX ? side : 0), " ", y + (shiftY ? side : 0));
     if (signature.adobeLayers) draw("n1", sign, centre);
     draw("n2", text, whole);
     if (signature.adobeLayers) draw("n3", ground, centre);

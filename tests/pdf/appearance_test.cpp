@@ -55,7 +55,7 @@ protected:
         CPdfSign signer;
         const std::string out = folder.file("out.pdf");
         EXPECT_EQ(signer.SignPDFFile(folder.write("in.pdf", colouredPage(rotation)), signature), 0);
-        EXPECT_EQ(signer.SaveSignature(out, {}), 0);
+        EXPECT_EQ(signer.SaveSignature(out, std::vector<uint8_t>(10)), 0);
         EXPECT_TRUE(lab::pdfSound(out));
         return Drawing(out);
     }
@@ -167,6 +167,17 @@ TEST(PdfLayout, FieldsOnPages) {
     }
     EXPECT_EQ(CPdfHelper::GetFieldPos(0, a4, Corner::Percentages, 10, 10, {30, 40, 100, 20}),
               (std::array{89, 124, 189, 144}));
+}
+
+TEST(PdfLayout, DrawingInTheMiddle) {
+    const auto place = [](int width, int height, int margin) {
+        const auto p = CPdfHelper::GetCenteredIconStartPos(width, height, margin);
+        return std::tuple(p.scale, p.x, p.y);
+    };
+    EXPECT_EQ(place(200, 50, 0), std::tuple(0.5, 75, 0));
+    EXPECT_EQ(place(50, 200, 0), std::tuple(0.5, 0, 75));
+    EXPECT_EQ(place(200, 56, 3), std::tuple(0.5, 75, 3));
+    EXPECT_EQ(place(0, 10, 0), std::tuple(0.0, 0, 0));
 }
 
 TEST(PdfLayout, TextWidths) {

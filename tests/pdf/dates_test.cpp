@@ -26,6 +26,7 @@ TEST(PdfDates, WinterSummerAndOtherZones) {
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("D:20240115110000Z"), 1705316400);
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("D:20240115120000"), 1705316400);
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("yesterday"), std::nullopt);
+    EXPECT_EQ(CPdfHelper::AdobeDateString2Time("D:20230229"), std::nullopt);
 }
 
 TEST(PdfDates, OtherForms) {
@@ -35,6 +36,8 @@ TEST(PdfDates, OtherForms) {
     EXPECT_EQ(CPdfHelper::Convert8824to8601("D:20240115120000-05'00'"), "2024-01-15T12:00:00-05:00");
     EXPECT_EQ(CPdfHelper::Convert8824to8601("D:20240115110000Z"), "2024-01-15T12:00:00+01:00");
     EXPECT_EQ(CPdfHelper::Convert8824to8601("yesterday"), "");
+    EXPECT_EQ(CPdfHelper::Time2LocaleDateString(1721037600), "2024-07-15 12:00:00 +02'00'");
+    EXPECT_EQ(CPdfHelper::Time2LocaleDateString(1705316400, '.'), "2024.01.15 12:00:00 +01'00'");
 }
 
 TEST(PdfDates, ModificationDateIsReplaced) {
@@ -61,6 +64,8 @@ TEST(PdfStrings, Escapes) {
         {"test", "test"}, {"te(st", "te\\(st"}, {"(te(1)st", "\\(te\\(1\\)st"}, {"a\\(b\\", "a\\\\\\(b\\\\"}};
     for (const auto& [text, escaped] : cases) EXPECT_EQ(CPdfHelper::CreateLiteralEscapeSeq(text), escaped);
     EXPECT_EQ(CPdfHelper::RemoveLiteralEscapeSeq("te\\(1\\)st"), "te(1)st");
+    EXPECT_TRUE(CPdfHelper::IsEscSequence("\\(a"));
+    for (const char* text : {"(", "\\", "\\x", "a\\("}) EXPECT_FALSE(CPdfHelper::IsEscSequence(text)) << text;
 }
 
 }

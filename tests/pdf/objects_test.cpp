@@ -47,6 +47,17 @@ TEST(PdfObjSearch, DepthAndNames) {
     }
 }
 
+TEST(PdfObjSearch, WalksThroughADictionary) {
+    const std::string_view text = "5 0 obj <</A (x\\)/y)/B/n %/C\n/D<</E 1>>/F[2 3]/G 4 0 R>>/H 1";
+    std::string found;
+    size_t pos = 0;
+    while (const auto entry = CPdfObj::ReadNextDictionaryEntry(text, pos)) {
+        found += entry->key + "=" + entry->value + ";";
+        pos = entry->valueEnd;
+    }
+    EXPECT_EQ(found, "/A=(x\\)/y);/B=/n;/D=<</E 1>>;/F=[2 3];/G=4 0 R;");
+}
+
 TEST(PdfObj, EditsEntries) {
     CPdfObj obj = object("1 0 obj\r\n<<\r\n\r\n>>\r\nendobj\r\n\r\n");
     EXPECT_TRUE(obj.AddDictionaryEntry("/Length", "42"));
@@ -98,6 +109,15 @@ TEST(PdfObj, References) {
     EXPECT_EQ(obj.GetObjNum(), 7);
     EXPECT_EQ(obj.GetGenNumber(), 1);
     EXPECT_EQ(CPdfObj::GetNumberOfIDs("[1 0 R 2 0 R]"), 2);
+    const numbers::Reference expected{7, 1};
+    for (const char* text : {"7 1 R", "/Parent 7 1 R", "7 1"}) {
+        EXPECT_EQ(CPdfHelper::IsReference(text), expected) << text;
+    }
+    for (const char* text : {"[7 1 R]", "/Parent", ""}) EXPECT_FALSE(CPdfHelper::IsReference(text)) << text;
+    EXPECT_EQ(CPdfHelper::IsReference(object("[ 7 1 R ]")), expected);
+    for (const char* body : {"[7 1 R 8 0 R]", "[]", "7 1 R", "<</Kids [7 1 R]>>"}) {
+        EXPECT_FALSE(CPdfHelper::IsReference(object(body))) << body;
+    }
     EXPECT_EQ(CPdfObj::check_object_type("3 0 obj <</Kids [4 0 R]>>"), CPdfObj::Array);
     EXPECT_EQ(CPdfObj::check_object_type("3 0 obj <</A 1>>"), CPdfObj::Unknown);
 }

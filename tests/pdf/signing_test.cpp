@@ -223,6 +223,26 @@ TEST_F(PdfSigning, HybridFileKeepsItsHiddenObjects) {
     EXPECT_NE(lab::run({"qpdf", "--show-object=4", out}).text.find("/Annot"), std::string::npos);
 }
 
+TEST_F(PdfSigning, FindsTheFrameForTheSignature) {
+    const auto stream = [](const std::string& text) {
+        return concat("<</Length ", text.size(), ">>\nstream\n", text, "\nendstream");
+    };
+    const std::string text = "0 0 0 rg BT (a) Tj ET";
+    const std::string frame = "0.751953 0.751953 0.751953 RG\n10.5 20 100 50.25 re S";
+    CPdf pdf;
+    ASSERT_EQ(
+        pdf.ParseContent(samples::pdf({catalog, "<</Type/Pages/Kids[3 0 R 4 0 R 3 0 R]/Count 2>>",
+                                       "<</Type/Page/Contents 5 0 R>>",
+                                       "<</Type/Page/Contents[5 0 R 6 0 R]>>", stream(text), stream(frame)})),
+        0);
+    std::optional<CPdfSign::Placeholder> found;
+    ASSERT_EQ(CPdfSign::TryFindOOField(pdf, found), 0);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->page, 1);
+    EXPECT_EQ(found->box, (std::array{10, 20, 100, 50}));
+    EXPECT_EQ(CPdfSign::TryFindOOField(CPdf(), found), -1004);
+}
+
 TEST_F(PdfSigning, RefusesWhatItCannotSign) {
     const auto with = [](auto change) {
         CPdfSignature signature = invisible();
@@ -268,7 +288,9 @@ TEST_F(PdfSigning, SavesTheValueInTheReservedRoom) {
     expected.insert(signer.GetContentsPosition(), "<3002AB003131>");
     EXPECT_EQ(samples::read(out), expected);
 
-    EXPECT_EQ(signer.SaveSignature(out, std::vector<uint8_t>(7)), -1023);
+    for (const size_t length : {0, 7}) {
+        EXPECT_EQ(signer.SaveSignature(out, std::vector<uint8_t>(length)), -1023);
+    }
     EXPECT_EQ(samples::read(out), expected) << "a failure leaves the old file";
     EXPECT_EQ(signer.SaveSignature(folder.file("none/out.pdf"), value), -1023);
     EXPECT_EQ(signer.SaveSignature(folder.file("new.pdf"), std::vector<uint8_t>(7)), -1023);
