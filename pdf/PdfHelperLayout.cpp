@@ -1,7 +1,7 @@
+#include <algorithm>
+
 #include "pdf/Concat.h"
 #include "pdf/PdfHelper.h"
-
-#include <algorithm>
 
 // Callers measure on the page as it is shown; fields are placed on the page before its rotation.
 

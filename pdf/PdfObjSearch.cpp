@@ -41,6 +41,7 @@ private:
         return std::min(m_text.find_first_of("\r\n", pos), m_text.size());
     }
     size_t skipString(size_t pos) const;
+    size_t skipNested(size_t pos, char open, char close) const;
     size_t nameEnd(size_t pos) const;
 
     std::optional<Value> readValue(size_t pos, bool names) const;
@@ -122,20 +123,25 @@ std::optional<Value> Search::readSimple(size_t pos) const {
     return value;
 }
 
-std::optional<Value> Search::readArray(size_t pos) const {
+// Behind the bracket that closes the one at pos.
+size_t Search::skipNested(size_t pos, char open, char close) const {
     int depth = 0;
-    size_t i = pos;
-    while (i < m_text.size()) {
-        const char c = m_text[i];
+    while (pos < m_text.size()) {
+        const char c = m_text[pos];
         if (c == '(') {
-            i = skipString(i);
+            pos = skipString(pos);
             continue;
         }
-        ++i;
-        if (c == '[') ++depth;
-        if (c == ']' && --depth == 0) return endAt(pos, i);
+        ++pos;
+        if (c == open) ++depth;
+        if (c == close && --depth == 0) return pos;
     }
-    return std::nullopt;
+    return npos;
+}
+
+std::optional<Value> Search::readArray(size_t pos) const {
+    const size_t end = skipNested(pos, '[', ']');
+    return end == npos ? std::nullopt : endAt(pos, end);
 }
 
 std::optional<Value> Search::readHexString(size_t pos) const {
@@ -145,19 +151,8 @@ std::optional<Value> Search::readHexString(size_t pos) const {
 }
 
 std::optional<Value> Search::readDictionary(size_t pos) const {
-    int depth = 0;
-    size_t i = pos;
-    while (i < m_text.size()) {
-        const char c = m_text[i];
-        if (c == '(') {
-            i = skipString(i);
-            continue;
-        }
-        ++i;
-        if (c == '<') ++depth;
-        if (c == '>' && --depth == 0) return Value{slice(pos, i), i};
-    }
-    return std::nullopt;
+    const size_t end = skipNested(pos, '<', '>');
+    return end == npos ? std::nullopt : std::optional(Value{slice(pos, end), end});
 }
 
 std::optional<Value> Search::readValue(size_t pos, bool names) const {
