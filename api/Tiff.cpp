@@ -27,9 +27,8 @@ constexpr int noSuchSignature = -10301;
 // Callers take signatures one by one, in several calls each, so the file stays in memory until it changes,
 // another one is asked for or cleanupTiff ends it.
 struct Opened {
-    std::string path;
     platform::FileFacts facts;
-    CTiff tiff{path};
+    CTiff tiff;  // its tag is the path
 };
 std::unique_ptr<Opened> opened;
 
@@ -37,9 +36,10 @@ int openTiff(const char* path, CTiff*& tiff) {
     const std::string name = textOf(path);
     const auto facts = platform::fileFacts(name);
     if (!facts || !platform::isReadable(name)) return CTiff::unreadable;
-    if (!opened || opened->path != name || opened->facts != *facts) {
+    if (!opened || opened->tiff.GetTag() != name || opened->facts != *facts) {
         opened.reset();
-        opened.reset(new Opened{name, *facts});
+        opened.reset(new Opened{*facts, CTiff(name)});
+        opened->tiff.SetTag(name);
     }
     if (!opened->tiff.isValid()) {
         opened.reset();  // the next call may have more luck
@@ -101,7 +101,7 @@ int SignTIFFDocument(const char* inputPath, const char* outputPath, int certInde
             platform::Bytes signature;
             if (int error = CSignMessage::SignPieces(pages[i].views(), options, signature))
                 return scope.result(error);
-            tiff.addSignature(std::move(signature), i);
+            tiff.addSignature(signature, i);
         }
         tiff.writeTo(textOf(outputPath));
     } catch (const std::exception& error) {
@@ -163,5 +163,5 @@ int testTiff() {
 }
 
 void cleanupTiff(const char* path) {
-    if (opened && opened->path == textOf(path)) opened.reset();
+    if (opened && opened->tiff.GetTag() == textOf(path)) opened.reset();
 }

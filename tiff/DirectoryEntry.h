@@ -2,28 +2,63 @@
 
 #include "tiff/FileReader.h"
 
+#include <array>
+#include <vector>
+
+// What kind of values a field has.
+class CDirectoryEntryDatatype {
+public:
+    enum Type : uint16_t {
+        Unknown,
+        Byte,
+        Ascii,
+        Short,
+        Long,
+        Rational,
+        SByte,
+        Undefined,
+        SShort,
+        SLong,
+        SRational,
+        Float,
+        Double
+    };
+
+    explicit CDirectoryEntryDatatype(uint16_t code) : m_code(code) {}
+
+    uint16_t GetTypeCode() const { return m_code; }  // as stored
+    Type GetType() const { return m_code <= Double ? static_cast<Type>(m_code) : Unknown; }
+    uint32_t GetSizeInBytes() const {  // of one value
+        static constexpr uint8_t sizes[]{0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8};
+        return sizes[GetType()];
+    }
+
+private:
+    uint16_t m_code;
+};
+
 // One field of a page: 12 bytes in its directory and, when the value is longer than 4 bytes, a payload
 // elsewhere in the file.
 class CDirectoryEntry {
 public:
-    enum Type : uint16_t { Ascii = 2, Short = 3, Long = 4, Undefined = 7 };
-
     CDirectoryEntry(const CFileReader& reader, uint64_t offset);
 
     uint16_t GetTag() const { return m_tag; }
-    uint16_t GetDataType() const { return m_type; }  // as stored; fields of an unknown type have no payload
+    CDirectoryEntryDatatype GetDataType() const { return m_type; }
     uint32_t GetPayloadCount() const { return m_count; }
-    bool DataIsExternal() const { return m_size > 4; }
+    // 0 for an unknown type
+    uint64_t GetPayloadSizeInBytes() const { return uint64_t(m_count) * m_type.GetSizeInBytes(); }
+    bool DataIsExternal() const { return GetPayloadSizeInBytes() > 4; }
 
-    platform::ByteView GetDescriptionData() const { return m_reader->Read(m_offset, 8); }  // tag, type, count
+    platform::ByteView GetDescriptionData() const { return m_reader.Read(m_offset, 8); }  // tag, type, count
     platform::ByteView GetPayload() const;
-    std::vector<uint32_t> GetNumbers() const;  // of a SHORT or LONG field; throws for others
+    std::array<uint8_t, 4> GetPaddedPayload() const;  // its first bytes, or zeros behind a shorter one
+    std::vector<uint32_t> GetNumbers() const;         // of a SHORT or LONG field; throws for others
 
 private:
-    const CFileReader* m_reader;
+    CFileReader m_reader;
     uint64_t m_offset;
     uint16_t m_tag;
-    uint16_t m_type;
+    CDirectoryEntryDatatype m_type;
     uint32_t m_count;
-    uint64_t m_size;
 };

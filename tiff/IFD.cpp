@@ -23,7 +23,7 @@ bool EntryIsToBeIgnored(const CDirectoryEntry& entry) {
 
 }
 
-CIFD::CIFD(const CFileReader& reader, uint32_t offset) : m_reader(&reader), m_offset(offset) {
+CIFD::CIFD(const CFileReader& reader, uint32_t offset) : m_reader(reader), m_offset(offset) {
     const uint64_t count = reader.ReadUInt16(offset);
     reader.Read(offset, count * 12 + 6);
     m_entries.reserve(count);
@@ -31,32 +31,45 @@ CIFD::CIFD(const CFileReader& reader, uint32_t offset) : m_reader(&reader), m_of
 }
 
 uint32_t CIFD::GetOffsetOfNextIFD() const {
-    return m_reader->ReadUInt32(uint64_t(m_offset) + getIfdLength() - 4);
+    return m_reader.ReadUInt32(uint64_t(m_offset) + getIfdLength() - 4);
+}
+
+const CDirectoryEntry* CIFD::GetEntry(size_t index) const {
+    return index < m_entries.size() ? &m_entries[index] : nullptr;
 }
 
 const CDirectoryEntry* CIFD::GetEntryByTag(uint16_t tag) const {
-    const auto found = std::ranges::find(m_entries, tag, &CDirectoryEntry::GetTag);
-    return found == m_entries.end() ? nullptr : &*found;
+    return GetEntry(
+        static_cast<size_t>(std::ranges::find(m_entries, tag, &CDirectoryEntry::GetTag) - m_entries.begin()));
+}
+
+const CDirectoryEntry* CIFD::getImageOffsetsEntry() const {
+    const CDirectoryEntry* strips = GetEntryByTag(StripOffsets);
+    return strips ? strips : GetEntryByTag(TileOffsets);
+}
+
+const CDirectoryEntry* CIFD::getImageByteCountsEntry() const {
+    const CDirectoryEntry* strips = GetEntryByTag(StripByteCounts);
+    return strips ? strips : GetEntryByTag(TileByteCounts);
 }
 
 bool CIFD::HasImagePair() const {
     return std::ranges::count_if(m_entries, EntryIsImgDescr) == 2;
 }
 
-CIFD::ImageData CIFD::GetImageData() const {
-    const bool tiled = !GetEntryByTag(StripOffsets);
-    const CDirectoryEntry* offsets = GetEntryByTag(tiled ? TileOffsets : StripOffsets);
-    const CDirectoryEntry* byteCounts = GetEntryByTag(tiled ? TileByteCounts : StripByteCounts);
-    if (!offsets || !byteCounts || !HasImagePair()) throw std::runtime_error("Invalid image data detected!");
+std::vector<platform::ByteView> CIFD::GetImageData() const {
+    const CDirectoryEntry *offsets = getImageOffsetsEntry(), *byteCounts = getImageByteCountsEntry();
+    if (!HasImagePair() || !offsets || !byteCounts ||
+        (offsets->GetTag() == StripOffsets) != (byteCounts->GetTag() == StripByteCounts))
+        throw std::runtime_error("Invalid image data detected!");
     if (offsets->GetPayloadCount() != byteCounts->GetPayloadCount())
         throw std::runtime_error("image offsets and length-arrays differ in size!");
 
-    ImageData image{offsets, {}};
     const auto positions = offsets->GetNumbers(), lengths = byteCounts->GetNumbers();
-    image.strips.reserve(positions.size());
-    for (size_t i = 0; i < positions.size(); i++)
-        image.strips.push_back(m_reader->Read(positions[i], lengths[i]));
-    return image;
+    std::vector<platform::ByteView> strips;
+    strips.reserve(positions.size());
+    for (size_t i = 0; i < positions.size(); i++) strips.push_back(m_reader.Read(positions[i], lengths[i]));
+    return strips;
 }
 
 int CIFD::GetDataToSign(CPieces& data) const {
@@ -75,6 +88,8 @@ int CIFD::GetDataToSign(CPieces& data) const {
         }
     }
     for (platform::ByteView payload : payloads) data.append(payload);
-    for (platform::ByteView strip : GetImageData().strips) data.append(strip);
+    for (platform::ByteView strip : GetImageData()) data.append(strip);
+    // Many fields that share their bytes make terabytes out of a small file.
+    if (data.size() > UINT32_MAX) throw std::runtime_error("the page is larger than a file can be");
     return 0;
 }

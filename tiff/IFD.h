@@ -1,6 +1,10 @@
 #pragma once
 
-#include "tiff/DirectoryEntry.h"
+#include "platform/Files.h"
+#include "tiff/CustomDirectoryEntry.h"
+#include "tiff/Pieces.h"
+
+#include <optional>
 
 // One page of a TIFF file: its directory and what that leads to.
 class CIFD {
@@ -11,10 +15,14 @@ public:
     CIFD(const CFileReader& reader, uint32_t offset);
 
     uint32_t GetOffsetOfNextIFD() const;  // 0 after the last page
-    uint32_t getIfdLength() const { return static_cast<uint32_t>(m_entries.size()) * 12 + 6; }
-    const CDirectoryEntry* GetEntryByTag(uint16_t tag) const;  // the first one, or null
+    uint32_t getIfdLength() const { return countEntries() * 12 + 6; }
+    uint32_t countEntries() const { return static_cast<uint32_t>(m_entries.size()); }
 
-    // The signature that the file has on this page, or null.
+    // Each of these gives null when there is none; by tag, the first one.
+    const CDirectoryEntry* GetEntry(size_t index) const;
+    const CDirectoryEntry* GetEntryByTag(uint16_t tag) const;
+    const CDirectoryEntry* getImageOffsetsEntry() const;     // where strips or tiles are
+    const CDirectoryEntry* getImageByteCountsEntry() const;  // and how long
     const CDirectoryEntry* GetSignatureEntry() const { return GetEntryByTag(signatureTag); }
 
     // What a signature of this page covers: everything but positions in the file and signatures, so it stays
@@ -24,31 +32,22 @@ public:
 
     // --- IFDWriter.cpp
 
-    // For the next writing; replaces the page's signature.
-    void addSignature(platform::Bytes signature) { m_newSignature = std::move(signature); }
+    // For the next writing; replaces the page's signature. It has more than 4 bytes.
+    void addSignature(platform::ByteView signature);
 
     // Throws when the page can't move to another place in a file without damage.
     void CheckWritable() const;
 
-    // A page as it is written: the directory and its payloads, then the image data.
-    struct Block {
-        platform::Bytes head;
-        CPieces image;
-        uint64_t size() const { return head.size() + image.size(); }
-    };
-    Block layOut(uint64_t start, bool last) const;
+    uint64_t getSize() const;  // as written: the directory, its payloads and the image data
+    void writeTo(platform::PendingFile& output, uint64_t start, bool last) const;
 
 private:
-    struct ImageData {
-        const CDirectoryEntry* offsets;
-        std::vector<platform::ByteView> strips;  // or tiles
-    };
-    bool HasImagePair() const;  // strips or tiles: where they are and how long
-    ImageData GetImageData() const;
-    std::vector<const CDirectoryEntry*> GetEntriesToWrite() const;  // null stands for the new signature
+    bool HasImagePair() const;  // strips or tiles, not both
+    std::vector<platform::ByteView> GetImageData() const;
+    std::vector<const CDirectoryEntry*> GetEntriesToWrite() const;
 
-    const CFileReader* m_reader;
+    CFileReader m_reader;
     uint32_t m_offset;
     std::vector<CDirectoryEntry> m_entries;
-    platform::Bytes m_newSignature;
+    std::optional<CCustomDirectoryEntry> m_newSignature;
 };

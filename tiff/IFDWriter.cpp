@@ -16,10 +16,21 @@ bool oneOf(std::span<const uint16_t> tags, uint16_t tag) {
     return std::ranges::find(tags, tag) != tags.end();
 }
 
+// Texts are followed by 1 to 4 zeros.
+size_t getCharPaddingLength(const CDirectoryEntry& entry) {
+    const bool isText = entry.GetDataType().GetType() == CDirectoryEntryDatatype::Ascii;
+    return isText ? 4 - entry.GetPayloadSizeInBytes() % 4 : 0;
+}
+
+}
+
+void CIFD::addSignature(platform::ByteView signature) {
+    m_newSignature.emplace(m_reader.GetConverter(), signatureTag, signature);
 }
 
 void CIFD::CheckWritable() const {
-    if (GetImageData().offsets->GetDataType() != CDirectoryEntry::Long)
+    GetImageData();
+    if (getImageOffsetsEntry()->GetDataType().GetType() != CDirectoryEntryDatatype::Long)
         throw std::runtime_error("offsets-entry has an illegal or not supported data-type");
     for (const CDirectoryEntry& entry : m_entries)
         if (oneOf(pointsToPictures, entry.GetTag()))
@@ -30,63 +41,63 @@ void CIFD::CheckWritable() const {
 std::vector<const CDirectoryEntry*> CIFD::GetEntriesToWrite() const {
     std::vector<const CDirectoryEntry*> entries;
     for (const CDirectoryEntry& entry : m_entries) entries.push_back(&entry);
-    if (m_newSignature.empty()) return entries;
+    if (!m_newSignature) return entries;
     if (const CDirectoryEntry* old = GetSignatureEntry()) {
-        entries[static_cast<size_t>(old - m_entries.data())] = nullptr;
+        *std::ranges::find(entries, old) = &*m_newSignature;
     } else {
         const auto isAbove = [](const CDirectoryEntry* entry) { return entry->GetTag() > signatureTag; };
-        entries.insert(std::ranges::find_if(entries, isAbove), nullptr);
+        entries.insert(std::ranges::find_if(entries, isAbove), &*m_newSignature);
     }
     if (entries.size() > UINT16_MAX) throw std::runtime_error("no room for another entry");
     return entries;
 }
 
-CIFD::Block CIFD::layOut(uint64_t start, bool last) const {
-    CheckWritable();
-    const ImageData image = GetImageData();
+uint64_t CIFD::getSize() const {
     const auto entries = GetEntriesToWrite();
-    const CConverter& converter = m_reader->GetConverter();
+    uint64_t size = 12 * entries.size() + 6;
+    for (const CDirectoryEntry* entry : entries)
+        if (entry->DataIsExternal()) size += entry->GetPayloadSizeInBytes() + getCharPaddingLength(*entry);
+    for (platform::ByteView strip : GetImageData()) size += strip.size();
+    return size;
+}
 
-    Block block;
-    platform::Bytes& head = block.head;
-    head.resize(12 * entries.size() + 6);
+void CIFD::writeTo(platform::PendingFile& output, uint64_t start, bool last) const {
+    CheckWritable();
+    const uint64_t end = start + getSize();
+    if (end > UINT32_MAX) throw std::runtime_error("the file would be too large");
+    const auto entries = GetEntriesToWrite();
+    const CConverter& converter = m_reader.GetConverter();
+
+    platform::Bytes head(12 * entries.size() + 6);  // the directory and its payloads
     converter.WriteUInt16(head.data(), static_cast<uint32_t>(entries.size()));
     size_t imageOffsets = 0;  // where they stand in the head
     size_t at = 2;
     for (const CDirectoryEntry* entry : entries) {
-        const platform::ByteView payload = entry ? entry->GetPayload() : platform::ByteView(m_newSignature);
-        if (entry) {
-            std::ranges::copy(entry->GetDescriptionData(), &head[at]);
-            if (oneOf(pointsToRemarks, entry->GetTag()))
-                logger.warn("entry ", entry->GetTag(), " points to data that the new file does not have");
-        } else {
-            converter.WriteUInt16(&head[at], signatureTag);
-            converter.WriteUInt16(&head[at + 2], CDirectoryEntry::Undefined);
-            converter.WriteUInt32(&head[at + 4], static_cast<uint32_t>(payload.size()));
-        }
+        if (oneOf(pointsToRemarks, entry->GetTag()))
+            logger.warn("entry ", entry->GetTag(), " points to data that the new file does not have");
+        std::ranges::copy(entry->GetDescriptionData(), &head[at]);
         size_t value = at + 8;
-        if (payload.size() > 4) {
+        if (entry->DataIsExternal()) {
             converter.WriteUInt32(&head[value], static_cast<uint32_t>(start + head.size()));
             value = head.size();
+            const platform::ByteView payload = entry->GetPayload();
             head.insert(head.end(), payload.begin(), payload.end());
-            if (entry && entry->GetDataType() == CDirectoryEntry::Ascii)
-                head.resize(head.size() + 4 - payload.size() % 4);
+            head.resize(head.size() + getCharPaddingLength(*entry));
         } else {
-            std::ranges::copy(payload, &head[value]);
+            std::ranges::copy(entry->GetPaddedPayload(), &head[value]);
         }
-        if (entry == image.offsets) imageOffsets = value;
+        if (entry == getImageOffsetsEntry()) imageOffsets = value;
         at += 12;
     }
+    if (!last) converter.WriteUInt32(&head[at], static_cast<uint32_t>(end));
 
-    uint64_t position = start + head.size();
-    for (platform::ByteView strip : image.strips) {
+    CPieces image;
+    for (platform::ByteView strip : GetImageData()) {
+        const uint64_t position = start + head.size() + image.size();
         converter.WriteUInt32(&head[imageOffsets], static_cast<uint32_t>(position));
         imageOffsets += 4;
-        position += strip.size();
-        block.image.append(strip);
+        image.append(strip);
     }
-    // Then some position above did not fit its 32 bits.
-    if (position > UINT32_MAX) throw std::runtime_error("the file would be too large");
-    if (!last) converter.WriteUInt32(&head[at], static_cast<uint32_t>(position));
-    return block;
+    output.write(head);
+    for (platform::ByteView piece : image.views()) output.write(piece);
 }

@@ -15,10 +15,29 @@ constexpr uint16_t magicNumber = 42;
 }
 
 CTiff::CTiff(const std::string& path) {
-    try {
+    open([&] {
         const auto facts = platform::fileFacts(path);
         if (facts && facts->size > UINT32_MAX) throw std::runtime_error("the file is too large");
-        m_file = platform::readFile(path).value_or(platform::Bytes());
+        return platform::readFile(path).value_or(platform::Bytes());
+    });
+}
+
+CTiff::CTiff(std::istream* stream) {
+    if (!stream) {
+        logger.warn("Provided stream is NULL!");
+        m_lastError = noStream;
+        return;
+    }
+    open([&] {
+        stream->clear();
+        stream->seekg(0);
+        return platform::Bytes(std::istreambuf_iterator<char>(*stream), {});
+    });
+}
+
+void CTiff::open(const std::function<platform::Bytes()>& read) {
+    try {
+        m_file = read();
         init();
     } catch (const std::exception& error) {
         logger.warn("caught unexpected exception:\r\n", error.what());
@@ -33,7 +52,9 @@ void CTiff::init() {
         m_lastError = noTiff;
         return;
     }
-    m_reader.emplace(m_file, CConverter(mark == "II"));
+    const bool littleEndian = mark == "II";
+    logger.debug("Provided File seems to be encoded in ", littleEndian ? "little" : "big", " endian format");
+    m_reader.emplace(m_file, CConverter(littleEndian));
     if (m_reader->ReadUInt16(2) != magicNumber) {
         logger.warn("\"magic number\" not found");
         m_lastError = noTiff;
@@ -99,7 +120,7 @@ int CTiff::getSignedData(uint32_t index, CPieces& data) {
     }
 }
 
-void CTiff::addSignature(platform::Bytes signature, uint32_t page) {
+void CTiff::addSignature(platform::ByteView signature, uint32_t page) {
     if (SkipAfterError()) return;
     // A value of up to 4 bytes would stand in the entry itself, which no reader of signatures expects.
     const char* fault = signature.size() <= 4    ? "provided signature data-length is invalid"
@@ -110,26 +131,20 @@ void CTiff::addSignature(platform::Bytes signature, uint32_t page) {
         m_lastError = badSignature;
         return;
     }
-    m_pages[page].addSignature(std::move(signature));
+    m_pages[page].addSignature(signature);
 }
 
 void CTiff::writeTo(const std::string& path) const {
     if (!m_valid) throw std::runtime_error("nothing to write");
-    std::vector<CIFD::Block> blocks;
-    uint64_t position = headerLength;
-    for (const CIFD& page : m_pages) {
-        blocks.push_back(page.layOut(position, &page == &m_pages.back()));
-        position += blocks.back().size();
-    }
-
     std::array<uint8_t, headerLength> header{m_file[0], m_file[1]};
     m_reader->GetConverter().WriteUInt16(&header[2], magicNumber);
     m_reader->GetConverter().WriteUInt32(&header[4], headerLength);
     platform::PendingFile output(path);
     output.write(header);
-    for (const CIFD::Block& block : blocks) {
-        output.write(block.head);
-        for (platform::ByteView piece : block.image.views()) output.write(piece);
+    uint64_t position = headerLength;
+    for (const CIFD& page : m_pages) {
+        page.writeTo(output, position, &page == &m_pages.back());
+        position += page.getSize();
     }
     if (!output.commit()) throw std::runtime_error("cannot write " + path);
 }

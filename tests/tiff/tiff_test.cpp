@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "tests/lab/Lab.h"
 #include "tiff/TiffJni.h"
@@ -123,6 +124,10 @@ TEST_F(Tiff, DamagedFiles) {
     std::filesystem::resize_file(path("made.tif"), 1ull << 32);
     EXPECT_EQ(error(path("made.tif")), CTiff::unreadable);
 
+    EXPECT_EQ(CTiff(static_cast<std::istream*>(nullptr)).getLastError(), CTiff::noStream);
+    std::ifstream stream(make({page}));
+    EXPECT_EQ(CTiff(&stream).getLastError(), 0);
+
     CTiff letter(path("missing"));
     EXPECT_EQ(letter.GetPage(0), nullptr);
     EXPECT_EQ(letter.getSignatureCount(), -10001);  // the error, marked as followed up
@@ -133,6 +138,9 @@ TEST_F(Tiff, PagesThatCannotBeSigned) {
     const Field shortOffset{273, 3, 1, "", 8}, shortLength{279, 3, 1, "", 5}, farLength{279, 4, 1, "", 5'000};
     const Field twoLengths{279, 3, 2, "", 5}, subPages{330, 4, 1, "", 16}, oldJpeg{513, 4, 1, "", 8};
     const Field farText{305, 2, 100'000, "x"};
+    // Thousands of fields that share what stands behind the header
+    std::vector<Field> bomb(65'000, {60000, 7, 700'000, "", 8});
+    bomb.insert(bomb.begin(), {stripOffset, stripLength});
     enum Result { fine, noImageData, damaged, notWritable };
     struct {
         std::vector<Field> fields;
@@ -147,6 +155,7 @@ TEST_F(Tiff, PagesThatCannotBeSigned) {
         {{stripOffset, twoLengths}, damaged},
         {{stripOffset, farLength}, damaged},
         {{stripOffset, stripLength, farText}, damaged},
+        {bomb, damaged},
         {{shortOffset, stripLength}, notWritable},
         {{stripOffset, stripLength, subPages}, notWritable},
         {{stripOffset, stripLength, oldJpeg}, notWritable},
