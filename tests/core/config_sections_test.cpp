@@ -65,7 +65,11 @@ TEST(PacePINCache, KeepsOnePINForEachCard) {
     EXPECT_EQ(cache.findPacePIN("a1"), "");
     cache.updatePacePIN("A1", "5678");
     EXPECT_EQ(cache.findPacePIN("A1"), "5678");
-    cache.removePacePIN("A1");
+    EXPECT_TRUE(cache.updateItem({"A1", "4321"}));
+    EXPECT_FALSE(cache.updateItem({"B2", "4321"}));
+    EXPECT_EQ(cache.getItem(cache.getItemIndex({"A1", ""}))->getPacePIN(), "4321");
+    EXPECT_FALSE(cache.removeItem({"B2", "4321"}));
+    EXPECT_TRUE(cache.removePacePIN("A1"));
     EXPECT_FALSE(cache.findItem("A1"));
 }
 

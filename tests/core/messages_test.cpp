@@ -45,4 +45,7 @@ TEST(Messages, LanguageAndUnknownKeys) {
     EXPECT_EQ(CMsg::Text(12803), "Swisscom Remotesignature");
     EXPECT_EQ(CMsg::GetGText(13006), "eml|demail|");
     EXPECT_EQ(CMsg::GetGText(13012), "");
+    EXPECT_EQ(CMsg::GetText(13006, 1), "");
+    EXPECT_EQ(CMsg::GetSvnRev(), "988");
+    EXPECT_EQ(CMsg::GetSvnRev("$Revision: 12 $"), "12");
 }

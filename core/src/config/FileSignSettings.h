@@ -17,6 +17,14 @@ public:
     static int decodeLockAfterSign(const wxString& keyword);
     static wxString encodeIgnorePNGTransparency(int value);
     static int decodeIgnorePNGTransparency(const wxString& keyword);
+    wxString getLockAfterSignStr() const { return encodeLockAfterSign(getLockAfterSign()); }
+    void setLockAfterSign(const wxString& keyword) { setLockAfterSign(decodeLockAfterSign(keyword)); }
+    wxString getIgnorePNGTransparencyStr() const {
+        return encodeIgnorePNGTransparency(getIgnorePNGTransparency());
+    }
+    void setIgnorePNGTransparency(const wxString& keyword) {
+        setIgnorePNGTransparency(decodeIgnorePNGTransparency(keyword));
+    }
 
     // Null when the document names no signer.
     CSwisscomSignSettings* getSwisscomSettings() { return m_swisscom ? &*m_swisscom : nullptr; }

@@ -9,6 +9,10 @@ public:
     // What a failing document rejects.
     enum ErrorStrategy { REJECT_BATCH = 0, REJECT_DOCUMENT = 1 };
 
+    // Fixed, and used by nothing yet.
+    bool IsTiffCheck() const { return false; }
+    int GetTiffCheckAbort() const { return 3; }
+
     CONFIG_SETTING(wxString, GetDocInDir, SetDocInDir);
     CONFIG_SETTING(wxString, GetDocErrorDir, SetDocErrorDir);
     CONFIG_SETTING(wxString, GetDocOutDir, SetDocOutDir);

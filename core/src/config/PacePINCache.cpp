@@ -2,16 +2,34 @@
 
 namespace Quillmark::Configuration {
 
+CPacePINCacheItem* CPacePINCache::getItem(int index) {
+    return index >= 0 && index < getItemCount() ? &m_items[index] : nullptr;
+}
+
+int CPacePINCache::getItemIndex(const CPacePINCacheItem& item) const {
+    for (int index = 0; index < getItemCount(); ++index)
+        if (m_items[index].isSameAs(item, true)) return index;
+    return -1;
+}
+
 CPacePINCacheItem* CPacePINCache::findItem(const wxString& serial) {
-    for (CPacePINCacheItem& item : m_items)
-        if (item.getCardSerialNum() == serial) return &item;
-    return nullptr;
+    return getItem(getItemIndex({serial, wxString()}));
 }
 
 bool CPacePINCache::appendItem(const CPacePINCacheItem& item) {
     if (!item.isValid() || findItem(item.getCardSerialNum())) return false;
     m_items.push_back(item);
     return true;
+}
+
+bool CPacePINCache::updateItem(const CPacePINCacheItem& item) {
+    CPacePINCacheItem* known = item.isValid() ? findItem(item.getCardSerialNum()) : nullptr;
+    if (known) *known = item;
+    return known;
+}
+
+bool CPacePINCache::removeItem(const CPacePINCacheItem& item) {
+    return std::erase_if(m_items, [&](const auto& known) { return known.isSameAs(item, true); }) > 0;
 }
 
 wxString CPacePINCache::findPacePIN(const wxString& serial) {
@@ -25,15 +43,17 @@ bool CPacePINCache::appendPacePIN(const wxString& serial, const wxString& pin) {
     return true;
 }
 
-void CPacePINCache::updatePacePIN(const wxString& serial, const wxString& pin) {
+bool CPacePINCache::updatePacePIN(const wxString& serial, const wxString& pin) {
     if (CPacePINCacheItem* item = findItem(serial))
         item->setPacePIN(pin);
     else
         appendPacePIN(serial, pin);
+    return true;
 }
 
-void CPacePINCache::removePacePIN(const wxString& serial) {
-    std::erase_if(m_items, [&](const CPacePINCacheItem& item) { return item.getCardSerialNum() == serial; });
+bool CPacePINCache::removePacePIN(const wxString& serial) {
+    removeItem({serial, wxString()});
+    return true;
 }
 
 void CPacePINCache::clear() {

@@ -10,3 +10,18 @@ class CQMProNodeDescriptor {
     CONFIG_SETTING(int, GetSiteId, SetSiteId, -1);
     CONFIG_SETTING(int, GetNodeId, SetNodeId, -1);
 };
+
+// A site or engine of the node database, as a list shows it.
+class CDatabaseNodeId {
+public:
+    CDatabaseNodeId(int itemId, int nodeId, const wxString& name)
+        : m_itemId(itemId), m_nodeId(nodeId), m_name(name) {}
+
+    int getItemId() const { return m_itemId; }  // its place in the list
+    int getNodeId() const { return m_nodeId; }  // its number in the database
+    const wxString& getNodeName() const { return m_name; }
+
+private:
+    int m_itemId, m_nodeId;
+    wxString m_name;
+};

@@ -9,3 +9,9 @@ void CRemoteConnDescriptor::AddUser(const Quillmark::Configuration::RemoteConnUs
     });
     if (!known) m_users.push_back(user);
 }
+
+void CRemoteConnDescriptor::SetUsers(const std::vector<Quillmark::Configuration::RemoteConnUser>& users) {
+    CRemoteConnDescriptor replaced;
+    for (const auto& user : users) replaced.AddUser(user);
+    m_users = std::move(replaced.m_users);
+}

@@ -25,6 +25,7 @@ public:
     std::vector<Quillmark::Configuration::RemoteConnUser>& GetUsers() { return m_users; }
     // Leaves out an account whose name and password are there already, whatever their case.
     void AddUser(const Quillmark::Configuration::RemoteConnUser& user);
+    void SetUsers(const std::vector<Quillmark::Configuration::RemoteConnUser>& users);
 
     CONFIG_SETTING(int, GetPort, SetPortA, 7880);
     CONFIG_SETTING(bool, IsActivated, SetActivated, false);

@@ -52,13 +52,12 @@ int CSOAPSelfCreateEngineSettings::getStorageTypeEnv() const {
 }
 
 wxString CSOAPSelfCreateEngineSettings::getStorageTypeEncoded() const {
-    if (isVariable(m_storageTypeText)) return m_storageTypeText;
-    return m_storageType == S3 ? "S3" : "FS";
+    return isVariable(m_storageTypeText) ? m_storageTypeText : encodeStorageType(m_storageType);
 }
 
 void CSOAPSelfCreateEngineSettings::setStorageTypeEncoded(const wxString& text) {
     m_storageTypeText = text;
-    m_storageType = text.IsSameAs("S3", false) ? S3 : FILESYSTEM;
+    m_storageType = decodeStorageType(text);
 }
 
 }

@@ -25,6 +25,10 @@ public:
     void setStorageType(int type) { m_storageType = type; }
     wxString getStorageTypeEncoded() const;  // "FS", "S3" or the variable
     void setStorageTypeEncoded(const wxString& text);
+    static wxString encodeStorageType(int type) { return type == S3 ? "S3" : "FS"; }
+    static int decodeStorageType(const wxString& text) {
+        return text.IsSameAs("S3", false) ? S3 : FILESYSTEM;
+    }
 
     wxString getEngineNameEnv() const { return resolve(getEngineName()); }
     wxString getSpoolFolderEnv() const { return resolve(getSpoolFolder()); }
@@ -63,6 +67,11 @@ public:
 
     static int DefaultPriorirty() { return cDefPriority; }
     static int DefaultBatchSize() { return cDefBatchSize; }
+    static bool IsValidPriority(int seconds) { return seconds >= cMinPriority && seconds <= cMaxPriority; }
+    static bool IsValidBatchSize(int tasks) { return tasks >= cMinBatchSize && tasks <= cMaxBatchSize; }
+    // The setters see to it.
+    bool HasValidPriority() const { return IsValidPriority(m_priority); }
+    bool HasValidBatchSize() const { return IsValidBatchSize(m_batchSize); }
 
     // Seconds between two looks into the queue.
     int GetPriority() const { return m_priority; }

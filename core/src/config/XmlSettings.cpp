@@ -3,6 +3,8 @@
 #include <wx/log.h>
 #include <wx/xml/xml.h>
 
+#include <algorithm>
+
 #include "apiext/src/XMLPasswordCoder.h"
 #include "apiext/src/XMLWriter.h"
 
@@ -12,7 +14,7 @@ namespace {
 
 const Element* findIn(const Element& container, const wxString& name) {
     for (const Element& child : container.children) {
-        if (name.IsSameAs(child.name, false)) return &child;
+        if (!child.attribute && name.IsSameAs(child.name, false)) return &child;
         if (child.optional)
             if (const Element* found = findIn(child, name)) return found;
     }
@@ -26,6 +28,12 @@ public:
     void readSiblings(const wxXmlNode* first) {
         for (const wxXmlNode* node = first; node; node = node->GetNext())
             if (node->GetType() == wxXML_ELEMENT_NODE) readElement(*node);
+    }
+
+    // A missing one reads as an empty text.
+    void readAttributes(const Element& element, const wxXmlNode& node) {
+        for (const Element& child : element.children)
+            if (child.attribute && child.set) child.set(m_path, node.GetAttribute(child.name));
     }
 
 private:
@@ -47,6 +55,7 @@ private:
             object = element->create ? element->create() : element->held(m_path).front();
             m_path.push(object);
         }
+        if (element) readAttributes(*element, node);
         m_open.push_back(element);
         const wxXmlNode* child = node.GetChildren();
         if (child && child->GetType() != wxXML_TEXT_NODE) readSiblings(child);
@@ -69,10 +78,14 @@ private:
     SettingsPath m_path;
 };
 
+bool isWritten(const Element& element, const SettingsPath& path) {
+    const bool onlyRead = element.set && !element.get;
+    return !onlyRead && (!element.writtenWhen || element.writtenWhen(path));
+}
+
 void writeElement(cordelapi::core::CXMLWriter& xml, const Element& element, SettingsPath& path,
                   int passwordEncoding) {
-    const bool onlyRead = element.set && !element.get;
-    if (onlyRead || (element.writtenWhen && !element.writtenWhen(path))) return;
+    if (!isWritten(element, path)) return;
 
     xml.addCommentTag(element.comment);
     if (element.password) {
@@ -80,7 +93,13 @@ void writeElement(cordelapi::core::CXMLWriter& xml, const Element& element, Sett
     } else if (element.get) {
         xml.addStrTag(element.name, element.get(path));
     } else {
-        xml.addOpenTag(element.name);
+        for (const Element& child : element.children)
+            if (child.attribute && isWritten(child, path)) xml.addStrProperty(child.name, child.get(path));
+        if (!element.children.empty() && std::ranges::all_of(element.children, &Element::attribute)) {
+            xml.addTagVars(element.name);
+            return;
+        }
+        xml.addOpenTagVars(element.name);
         WriteXmlSettings(xml, element, path, passwordEncoding);
         xml.addCloseTag();
     }
@@ -96,13 +115,16 @@ bool ReadXmlSettings(const wxString& file, const Element& root, SettingsObject o
     const wxXmlNode* top = document.GetRoot();
     if (!top || !top->GetName().IsSameAs(root.name, false)) return false;
     if (readRoot) readRoot(*top);
-    Reader(root, std::move(object)).readSiblings(top->GetChildren());
+    Reader reader(root, std::move(object));
+    reader.readAttributes(root, *top);
+    reader.readSiblings(top->GetChildren());
     return true;
 }
 
 void WriteXmlSettings(cordelapi::core::CXMLWriter& xml, const Element& container, SettingsPath& path,
                       int passwordEncoding) {
     for (const Element& child : container.children) {
+        if (child.attribute) continue;
         if (!child.held) {
             writeElement(xml, child, path, passwordEncoding);
             continue;

@@ -71,6 +71,7 @@ struct Element {
     std::function<wxString(const SettingsPath&)> get{};
     std::function<void(const SettingsPath&, const wxString&)> set{};
     bool password = false;
+    bool attribute = false;  // of its container, not an element of its own; names in exact case
 
     // A container. `held` are the objects that it is written for. The reader fills a new object where there
     // is a `create` and hands it to `keep` at the end of the element; else it fills the one that is held.
@@ -91,7 +92,7 @@ struct Element {
 bool ReadXmlSettings(const wxString& file, const Element& root, SettingsObject object,
                      const std::function<void(const wxXmlNode& root)>& readRoot = {});
 
-// Appends the children of an element to a document.
+// Appends the children of an element to a document. The attributes of that element are the caller's business.
 void WriteXmlSettings(cordelapi::core::CXMLWriter& xml, const Element& container, SettingsPath& path,
                       int passwordEncoding);
 
@@ -129,8 +130,8 @@ Element value(const char* name, V (C::*get)() const, void (C::*set)(A), const ch
     return element;
 }
 
-template <class C, class A>
-Element keyword(const char* name, int (C::*get)() const, void (C::*set)(A), const Keywords& words,
+template <class C>
+Element keyword(const char* name, int (C::*get)() const, void (C::*set)(int), const Keywords& words,
                 const char* comment = "") {
     Element element{name, comment};
     element.get = [get, &words](const SettingsPath& path) { return words.encode((path.get<C>().*get)()); };
@@ -145,6 +146,11 @@ Element password(const char* name, wxString (C::*get)() const, void (C::*set)(A)
     Element element = value(name, get, set, comment);
     element.password = true;
     return element;
+}
+
+inline Element attribute(Element setting) {
+    setting.attribute = true;
+    return setting;
 }
 
 inline Element group(const char* name, const char* comment, std::vector<Element> children) {

@@ -2,7 +2,9 @@
 
 #include <wx/filename.h>
 
+#include "apiext/src/Text.h"
 #include "core/src/core/Setup.h"
+#include "platform/Files.h"
 
 namespace {
 
@@ -18,6 +20,10 @@ const char* ConfigName() {
 }
 
 }
+
+ApplicationContext::ApplicationContext(const wxString&, const wxString&)
+    : ApplicationContext(
+          "", "", cordelapi::text::fromBytes((platform::settingsHome() / "vorlund/quillmark").native())) {}
 
 ApplicationContext::ApplicationContext(const wxString& applicationName, const wxString& version,
                                        const wxString& applicationHome, const wxString& settingsHome)

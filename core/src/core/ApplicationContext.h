@@ -6,12 +6,18 @@
 // core that reads it.
 class ApplicationContext {
 public:
+    // Without a home: files are looked for in the working folder until the host sets them.
+    explicit ApplicationContext(const wxString& applicationName)
+        : ApplicationContext(applicationName, "", "") {}
+    // The user's own home, whatever the arguments say.
+    ApplicationContext(const wxString&, const wxString&);
     ApplicationContext(const wxString& applicationName, const wxString& version, const wxString& home)
         : ApplicationContext(applicationName, version, home, home) {}
     ApplicationContext(const wxString& applicationName, const wxString& version,
                        const wxString& applicationHome, const wxString& settingsHome);
 
     const wxString& GetApplicationName() const { return m_applicationName; }
+    const wxString& GetAppname() const { return m_applicationName; }
     const wxString& GetVersion() const { return m_version; }
 
     const wxString& GetInstanceId() const { return m_instanceId; }

@@ -17,6 +17,8 @@ struct ReviewRequest {
     int index = 0;  // of the document in its batch
     bool mayOpen = false;
     bool show = false;
+    bool builtInView = false;  // PDF documents in the program's own view
+    int viewer = 0;            // which view that is: CKofaxXmlEngineDescriptor::PdfPaneType
 };
 
 // What the core asks of a program with a person in front of it. A service has no view: there nothing is

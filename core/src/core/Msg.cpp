@@ -48,7 +48,13 @@ wxString CMsg::Text(unsigned key) {
     return text ? wxString::FromUTF8(text) : wxString("----Error in Stringtable----");
 }
 
-wxString CMsg::GetGText(unsigned key) {
+wxString CMsg::GetText(unsigned key, unsigned table) {
     const auto found = std::ranges::find(words, key, &Word::key);
-    return found == std::end(words) ? wxString() : wxString(found->text);
+    return table != cWordTable || found == std::end(words) ? wxString() : wxString(found->text);
+}
+
+wxString CMsg::GetSvnRev(const wxString& keyword) {
+    wxString rest;
+    if (!keyword.StartsWith("$Revision:", &rest) && !keyword.StartsWith("$Rev:", &rest)) return {};
+    return rest.BeforeFirst('$').Trim(false).BeforeFirst(' ');
 }

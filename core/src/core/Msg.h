@@ -17,6 +17,12 @@ public:
         return wxString::Format(Text(key), args...);
     }
 
-    // Words that do not depend on the language, such as file extensions; empty for an unknown key.
-    static wxString GetGText(unsigned key);
+    // Words that do not depend on the language, such as file extensions; empty for an unknown key. They are
+    // the only table that can be asked for by its number.
+    static constexpr unsigned cWordTable = 15000;
+    static wxString GetGText(unsigned key) { return GetText(key, cWordTable); }
+    static wxString GetText(unsigned key, unsigned table);
+
+    // The number in a version control keyword like "$Rev: 988 $"; empty when there is none.
+    static wxString GetSvnRev(const wxString& keyword = "$Rev: 988 $");
 };

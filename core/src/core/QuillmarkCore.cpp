@@ -81,8 +81,7 @@ void QuillmarkCore::InitLoggers() {
 }
 
 void QuillmarkCore::InitProvider() {
-    StopEngine();  // one from before would go on with the old provider
-    m_provider = std::make_unique<cordelapi::core::CSignatureProvider>();
+    SetSignatureProvider(std::make_unique<cordelapi::core::CSignatureProvider>());
     cordelapi::core::CSignatureProvider::SetLanguage(m_context->GetLanguage());
 
     const wxString codes =
@@ -103,6 +102,11 @@ void QuillmarkCore::InitProvider() {
     } else {
         LogEvent(event::Error, event::BaseApplication, policy, CMsg::Format(12773, policy));
     }
+}
+
+void QuillmarkCore::SetSignatureProvider(std::unique_ptr<cordelapi::core::CSignatureProvider> provider) {
+    StopEngine();  // it signs with the old one
+    m_provider = std::move(provider);
 }
 
 void QuillmarkCore::LoadConfig(bool reload) {
@@ -127,8 +131,8 @@ void QuillmarkCore::SetSessionConstraint(int mode, long limit) {
 bool QuillmarkCore::UpdateConfig(std::shared_ptr<CConfiguration> config, bool store) {
     m_config = config;
     CopySessionConstraint();
-    // A card or key file may have changed although its kind has not.
-    if (config->GetCSPMode() != m_cspMode || config->isCSPModeWithOpenSSL()) {
+    // A card or key file may have changed although its kind has not. Before StartApp there is none to open.
+    if (m_provider && (config->GetCSPMode() != m_cspMode || config->isCSPModeWithOpenSSL())) {
         LogEvent(event::Info, event::BaseApplication, CMsg::Text(10246));
         InitCSP();
     }

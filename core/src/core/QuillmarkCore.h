@@ -59,9 +59,11 @@ public:
     int Start(bool silent);
     int Start(bool silent, const wxString& pin);
     int Stop();
+    int Abort() { return Stop(); }
     int Pause();
     int Resume();
     int GetStatus() const { return m_status; }
+    void SetCoreStatus(int status) { m_status = status; }
 
     wxString GetEngineName() const;
     int GetTotalProcessed() const;
@@ -81,6 +83,7 @@ public:
     std::unique_ptr<cordelapi::core::CCertRaw> SearchAutoStartCert(int strategy);
     int GetCSPMode() const { return m_cspMode; }
     cordelapi::core::CSignatureProvider* GetSignatureProvider() const { return m_provider.get(); }
+    void SetSignatureProvider(std::unique_ptr<cordelapi::core::CSignatureProvider> provider);
 
     // A core that only time-stamps needs no certificate. True until auto-start or the host says otherwise.
     void SetTimestampInstance(bool timestampOnly) { m_timestampInstance = timestampOnly; }
@@ -89,7 +92,9 @@ public:
     // --- Remote signing
     void SetUseRemoteSign(bool use) { m_useRemoteSign = use; }
     bool IsUseRemoteSign() const { return m_useRemoteSign; }
+    void SetRemoteSignSynchronRequest(bool synchron) { m_remoteSignSynchron = synchron; }
     bool IsRemoteSignSynchronRequest() const { return m_remoteSignSynchron; }
+    void SetRemoteSignBatchSigningSupported(bool supported) { m_remoteSignBatch = supported; }
     bool IsRemoteSignBatchSigningSupported() const { return m_remoteSignBatch; }
     void SetRemoteSignCertInfo(std::shared_ptr<const CRemoteSignCertInfo> info);
     std::shared_ptr<const CRemoteSignCertInfo> GetRemoteSignCertInfo() const { return m_remoteSignCert; }
@@ -115,6 +120,9 @@ public:
     // Not owned. Once unregistered, a target gets no more events and may be deleted.
     void RegisterEventLogger(ILogTarget* target) { m_eventLoggers.Register(target); }
     void UnregisterEventLogger(ILogTarget* target) { m_eventLoggers.Unregister(target); }
+    // The event list of a program with windows: it gets every event first.
+    void SetViewLog(std::unique_ptr<ILogTarget> log);
+    ILogTarget* GetViewLog() const { return m_viewLog.get(); }
 
     // --- The operator, if there is one
     void SetView(std::unique_ptr<IBaseView> view);
@@ -132,7 +140,9 @@ public:
     // --- The process around the core
     void setCallerIsService(bool service);
     bool getCallerIsService() const { return m_callerIsService; }
+    void sentCallerIsService() { setCallerIsService(m_callerIsService); }  // to the provider, once more
     void setProfileSelectionCanceled(bool canceled) { m_profileSelectionCanceled = canceled; }
+    bool getProfileSelectionCanceled() const { return m_profileSelectionCanceled; }
     void setProfilename(const wxString& name) { m_profileName = name; }
     const wxString& getProfilename() const { return m_profileName; }
     wxString GetVersion() const;
@@ -179,8 +189,8 @@ private:
     std::atomic<std::shared_ptr<ISignatureEngine>> m_engine;
     std::unique_ptr<IRemoteConnector> m_remoteConnector;
 
-    std::unique_ptr<ILogTarget> m_emailLogger, m_configuredLogger;
-    LogTargetSlot m_emailSlot, m_configuredSlot;
+    std::unique_ptr<ILogTarget> m_viewLog, m_emailLogger, m_configuredLogger;
+    LogTargetSlot m_viewSlot, m_emailSlot, m_configuredSlot;
     EventFanout m_eventLoggers;
     std::unique_ptr<IBaseView> m_view;
 

@@ -8,10 +8,16 @@ using Quillmark::Configuration::CConfiguration;
 
 void QuillmarkCore::LogEvent(event::Severity severity, event::Module module, const wxString& file,
                              const wxString& message) {
+    m_viewSlot.LogEvent(severity, module, file, message);
     if (const auto config = GetConfig(); config && severity >= config->GetEmailThreshold())
         m_emailSlot.LogEvent(severity, module, file, message);
     m_configuredSlot.LogEvent(severity, module, file, message);
     m_eventLoggers.LogEvent(severity, module, file, message);
+}
+
+void QuillmarkCore::SetViewLog(std::unique_ptr<ILogTarget> log) {
+    m_viewSlot.Set(log.get());  // waits until the old one is idle
+    m_viewLog = std::move(log);
 }
 
 bool QuillmarkCore::ReviewDocument(const ReviewRequest& request) {

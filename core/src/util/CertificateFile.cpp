@@ -1,0 +1,11 @@
+#include "core/src/util/CertificateFile.h"
+
+bool SaveCertificate(const platform::Path& file, platform::ByteView certificate) {
+    return !certificate.empty() && platform::writeFile(file, certificate);
+}
+
+bool ShowCertificate(platform::ByteView certificate) {
+    const platform::Path folder = platform::privateTempFolder();
+    return !folder.empty() && SaveCertificate(folder / "csign0000.cer", certificate) &&
+           platform::openWithViewer(folder / "csign0000.cer");
+}

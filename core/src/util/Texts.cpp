@@ -1,0 +1,25 @@
+#include "core/src/util/Texts.h"
+
+bool IsNatural(const wxString& text) {
+    return text.find_first_not_of("0123456789") == wxString::npos;
+}
+
+bool IsNumeric(const wxString& text) {
+    return text.find_first_not_of("0123456789.") == wxString::npos && text.Freq('.') <= 1;
+}
+
+void TrimLeft(wxString& text, const wxString& characters) {
+    text.erase(0, std::min(text.find_first_not_of(characters), text.length()));
+}
+
+void TrimRight(wxString& text, const wxString& characters) {
+    text.erase(text.find_last_not_of(characters) + 1);
+}
+
+wxString CToken::GetNextToken() {
+    const size_t end = m_isLast ? wxString::npos : m_rest.find(m_separator);
+    const wxString token = m_rest.substr(0, end);
+    m_rest = end == wxString::npos ? wxString() : m_rest.substr(end + m_separator.length());
+    m_isLast = end != wxString::npos && !m_rest.Contains(m_separator);
+    return token;
+}
