@@ -5,8 +5,8 @@
 #include "api/Settings.h"
 #include "crypto/PKCS7.h"
 #include "crypto/VerifyMsg.h"
+#include "demail/CordelDemail.h"
 #include "demail/DeMailVerifier.h"
-#include "demail/MailFile.h"
 #include "der/TokHelp.h"
 
 using CordelCrypto::CPKCS7;
@@ -17,20 +17,13 @@ namespace {
 
 const platform::Logger logger("CordelAPI_DEMAIL");
 
-constexpr size_t longestPath = 256;
-constexpr int badPath = -1007;
-
-bool isTooLong(const char* path) {
-    return api::textOf(path).size() > longestPath;
-}
-
 // What the provider has put into the message about it, and what it comes to now.
 struct Hashes {
     std::string givenBody;
     Bytes givenHeaders;   // taken out of the signature if there is one
     Bytes body, headers;  // empty for an unknown algorithm
 
-    explicit Hashes(const DeMail& message) : givenBody(base64_decode(message.getIntegrityToken("bh"))) {
+    explicit Hashes(const DeMail& message) : givenBody(message.getBodyHash()) {
         const std::string seal = message.getSignatureOrHeaderHash();
         if (message.getIsSigned()) {
             const std::string certificate = message.getSignerCertificate();
@@ -51,10 +44,10 @@ struct Hashes {
 // The first broken rule, or else all that doesn't fit the content.
 int check(const DeMail& message, const Hashes& hashes, int* certificateResult) {
     if (!DeMailVerifier::isVersionSupported(message)) return DeMailVerifier::badVersion;
-    if (!DeMailVerifier::validateHeadersForType(message).empty()) return DeMailVerifier::badHeaders;
+    if (!DeMailVerifier::validateHeadersForType(message)) return DeMailVerifier::badHeaders;
     if (message.getIntegrityToken("v") != "1") return DeMailVerifier::badIntegrityVersion;
     if (message.getIntegrityToken("c") != "simple/simple") return DeMailVerifier::badCanonicalisation;
-    if (!DeMailVerifier::validateIntegrityTokens(message).empty()) return DeMailVerifier::badHashedHeaders;
+    if (!DeMailVerifier::validateIntegrityTokens(message)) return DeMailVerifier::badHashedHeaders;
     if (hashes.headers.empty()) return DeMailVerifier::badHashAlgorithm;
 
     int result = 0;
@@ -106,8 +99,7 @@ int checkDeMailInBoxWithInfos(const char* path, int64_t begin, int64_t end, int,
                               unsigned char* bodyHash, unsigned char* calculatedBodyHash,
                               unsigned char* headerHash, unsigned char* calculatedHeaderHash,
                               uint32_t* hashLength, char*, int* certificateResult) {
-    if (isTooLong(path)) return badPath;
-    const auto [loadResult, loaded] = loadDeMail(api::textOf(path), begin, end);
+    const auto [loadResult, loaded] = CCordelDemail::LoadDeMail(api::textOf(path), begin, end);
     if (!loaded) return loadResult;
     const DeMail& message = *loaded;
     const Hashes hashes(message);
@@ -116,7 +108,7 @@ int checkDeMailInBoxWithInfos(const char* path, int64_t begin, int64_t end, int,
 
     api::copyText(message.getDeMailVersion(), version, cordelapi_room::deMailVersion);
     if (mustBeSigned) *mustBeSigned = message.getIsSigned() || DeMailVerifier::shouldBeSigned(message);
-    api::copyText(message.getHeaderValue("date"), date, cordelapi_room::deMailText);
+    api::copyText(message.getDeMailDate(), date, cordelapi_room::deMailText);
     api::copyText(message.getHashAlgorithm(), hashAlgorithm, cordelapi_room::deMailText);
     // The one length is that of the last hash, and the calculated ones are always there for a known
     // algorithm.
@@ -135,8 +127,7 @@ DeMailTexts* getDeMailHeaderMap(const char* path) {
 }
 
 DeMailTexts* getDeMailInBoxHeaderMap(const char* path, int64_t begin, int64_t end) {
-    if (isTooLong(path)) return new DeMailTexts;
-    const auto message = loadDeMail(api::textOf(path), begin, end).message;
+    const auto message = CCordelDemail::LoadDeMail(api::textOf(path), begin, end).message;
     return message ? new DeMailTexts(message->getHeaderMap()) : new DeMailTexts;
 }
 
@@ -151,8 +142,7 @@ int getDeMailInBoxSignatureData(const char* path, int64_t begin, int64_t end, un
                                 uint32_t* signatureLength, unsigned char* certificate,
                                 uint32_t* certificateLength, unsigned char* headerData,
                                 uint32_t* headerDataLength) {
-    if (isTooLong(path)) return badPath;
-    const auto [loadResult, message] = loadDeMail(api::textOf(path), begin, end);
+    const auto [loadResult, message] = CCordelDemail::LoadDeMail(api::textOf(path), begin, end);
     if (!message) return loadResult;
     const bool isSigned = message->getIsSigned();
     const auto ofSigned = [&](std::string value) { return isSigned ? value : std::string(); };
@@ -164,8 +154,7 @@ int getDeMailInBoxSignatureData(const char* path, int64_t begin, int64_t end, un
 }
 
 int getDeMailVersion(const char* path, char* version) {
-    if (isTooLong(path)) return badPath;
-    const auto [loadResult, message] = loadDeMail(api::textOf(path));
+    const auto [loadResult, message] = CCordelDemail::LoadDeMail(api::textOf(path));
     if (!message) return loadResult;
     api::copyText(message->getDeMailVersion(), version, cordelapi_room::deMailVersion);
     return DeMailVerifier::isVersionSupported(*message) ? loadResult
@@ -173,16 +162,14 @@ int getDeMailVersion(const char* path, char* version) {
 }
 
 int getMailBoxItemCount(const char* path) {
-    return isTooLong(path) ? -1 : static_cast<int>(listMailbox(api::textOf(path)).size());
+    return CCordelDemail::getMailBoxItemCount(api::textOf(path));
 }
 
 DeMailTexts* getMailBoxItems(const char* path) {
-    return isTooLong(path) ? new DeMailTexts : new DeMailTexts(listMailbox(api::textOf(path)));
+    return new DeMailTexts(CCordelDemail::getMailBoxItems(api::textOf(path)));
 }
 
 int saveDeMailFromMailBox(const char* mailboxPath, const char* outputPath, int64_t begin, int64_t end) {
-    if (isTooLong(mailboxPath) || isTooLong(outputPath)) return badPath;
-    return saveFromMailbox(api::textOf(mailboxPath), api::textOf(outputPath), begin, end)
-               ? 0
-               : DeMailVerifier::fileFailed;
+    return CCordelDemail::saveDeMailFromMailBox(api::textOf(mailboxPath), api::textOf(outputPath), begin,
+                                                end);
 }

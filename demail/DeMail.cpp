@@ -28,7 +28,7 @@ std::string withoutBlanks(std::string text) {
 }
 
 // An empty part counts, unless it is the last one.
-std::vector<std::string> split(std::string_view text, char separator) {
+std::vector<std::string> tokenize(std::string_view text, char separator) {
     std::vector<std::string> parts;
     while (!text.empty()) {
         const size_t end = std::min(text.find(separator), text.size());
@@ -65,9 +65,26 @@ DeMail::DeMail(std::unique_ptr<std::istream> stream, int64_t begin, int64_t end)
 }
 
 int64_t DeMail::readHeaders(int64_t begin, int64_t end) {
-    // The header that crosses the limit still counts.
-    const std::string block = read(begin, std::min(end, begin + longestHeader));
-    std::string_view rest = block;
+    // The headers mostly take a few thousand octets, and the body is not to be read for them.
+    constexpr int64_t usual = 1 << 14;
+    const int64_t longest = std::min(end - begin, longestHeader);
+    for (int64_t length = std::min(usual, longest);; length = longest) {
+        const std::string block = read(begin, begin + length);
+        std::string_view rest = takeHeaders(block);
+        // Else the last header, or the empty line behind it, may go on behind the block.
+        if (rest.size() < lineBreak.size() && length < longest) continue;
+        if (rest.starts_with(lineBreak))
+            rest.remove_prefix(2);
+        else if (!rest.empty() && CTokHelp::isLineEnd(rest.front()))
+            rest.remove_prefix(1);
+        return begin + std::ssize(block) - std::ssize(rest);
+    }
+}
+
+// Gives what follows them.
+std::string_view DeMail::takeHeaders(std::string_view text) {
+    m_headers.clear();
+    std::string_view rest = text;
     do {
         const std::string_view header = rest.substr(0, headerLength(rest));
         rest.remove_prefix(header.size());
@@ -75,14 +92,10 @@ int64_t DeMail::readHeaders(int64_t begin, int64_t end) {
         std::string line = withCrLf(header, previous);
         std::string name = toLower(line.substr(0, line.find(':')));
         m_headers.emplace(std::move(name), std::move(line));
+        // The header that crosses the limit still counts.
     } while (!rest.empty() && !CTokHelp::isLineEnd(rest.front()) &&
-             std::ssize(block) - std::ssize(rest) <= maxHeaderLength);
-
-    if (rest.starts_with(lineBreak))
-        rest.remove_prefix(2);
-    else if (!rest.empty() && CTokHelp::isLineEnd(rest.front()))
-        rest.remove_prefix(1);
-    return begin + std::ssize(block) - std::ssize(rest);
+             std::ssize(text) - std::ssize(rest) <= MAX_SUPPORTED_HEADER_LENGTH);
+    return rest;
 }
 
 void DeMail::findBody(int64_t begin, int64_t end) {
@@ -97,12 +110,12 @@ void DeMail::findBody(int64_t begin, int64_t end) {
 }
 
 void DeMail::readIntegrity() {
-    for (const std::string& token : split(withoutBlanks(getHeaderValue("x-de-mail-integrity")), ';')) {
+    for (const std::string& token : tokenize(withoutBlanks(getHeaderValue("x-de-mail-integrity")), ';')) {
         const size_t equals = token.find('=');
         if (equals != token.npos)
             m_integrityTokens.emplace(token.substr(0, equals), token.substr(equals + 1));
     }
-    m_hashedHeaderNames = split(getIntegrityToken("h"), ':');
+    m_hashedHeaderNames = tokenize(getIntegrityToken("h"), ':');
     for (const std::string& name : m_hashedHeaderNames) {
         m_headerDataToHash += getHeader(name);
         // Only a list that names a large header again and again gets here, and would fill the memory.
@@ -148,6 +161,10 @@ std::string DeMail::getHashAlgorithm() const {
 
 std::string DeMail::getDeMailVersion() const {
     return toLower(getHeaderValue("x-de-mail-version"));
+}
+
+std::string DeMail::getBodyHash() const {
+    return base64_decode(getIntegrityToken("bh"));
 }
 
 std::string DeMail::getSignatureOrHeaderHash() const {

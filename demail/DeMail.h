@@ -14,7 +14,7 @@
 class DeMail {
 public:
     /// Headers beyond this many octets are taken for the body.
-    static constexpr int64_t maxHeaderLength = 50'000;
+    static constexpr int64_t MAX_SUPPORTED_HEADER_LENGTH = 50'000;
 
     /// The message between two offsets; -1 stands for the beginning and the end of the stream.
     explicit DeMail(std::unique_ptr<std::istream> stream, int64_t begin = -1, int64_t end = -1);
@@ -25,14 +25,17 @@ public:
     /// The headers as they stand in the message, with name and line breaks, by their names in lower case. Of
     /// several with the same name the first counts.
     const std::map<std::string, std::string>& getHeaderMap() const { return m_headers; }
-    /// Without its line break; a folded value stays as it is.
+    std::string getHeader(const std::string& name) const;
+    /// Without its name and its line break; a folded value stays as it is.
     std::string getHeaderValue(const std::string& name) const;
 
     // All these are empty when the message lacks them.
     std::string getIntegrityToken(const std::string& tag) const;
-    std::string getHashAlgorithm() const;          // lower case
-    std::string getDeMailVersion() const;          // lower case
-    std::string getSignatureOrHeaderHash() const;  // octets, as the next
+    std::string getHashAlgorithm() const;  // lower case
+    std::string getDeMailVersion() const;  // lower case
+    std::string getDeMailDate() const { return getHeaderValue("date"); }
+    std::string getBodyHash() const;  // octets, as the next two
+    std::string getSignatureOrHeaderHash() const;
     std::string getSignerCertificate() const;
     const std::vector<std::string>& getHashedHeaderNames() const { return m_hashedHeaderNames; }
 
@@ -44,7 +47,7 @@ private:
     int64_t readHeaders(int64_t begin, int64_t end);  // gives where the body begins
     void findBody(int64_t begin, int64_t end);
     void readIntegrity();
-    std::string getHeader(const std::string& name) const;
+    std::string_view takeHeaders(std::string_view text);
     std::string read(int64_t begin, int64_t end) const;
 
     std::unique_ptr<std::istream> m_stream;

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <string>
-#include <vector>
+#include <istream>
 
 #include "demail/DeMail.h"
 
@@ -28,8 +27,10 @@ public:
     static bool isVersionSupported(const DeMail& message);
     static bool shouldBeSigned(const DeMail& message);
 
-    // What is wrong, in words; nothing when all is well.
-    using Faults = std::vector<std::string>;
-    static Faults validateHeadersForType(const DeMail& message);
-    static Faults validateIntegrityTokens(const DeMail& message);  // which headers the digest covers
+    // What is wrong goes to the log.
+    static bool validateHeadersForType(const DeMail& message);
+    static bool validateIntegrityTokens(const DeMail& message);  // which headers the digest covers
+
+    /// Whether all line breaks up to the end of the stream are CR LF.
+    static bool validateLinebreaks(std::istream& stream);
 };

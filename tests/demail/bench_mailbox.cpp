@@ -1,7 +1,7 @@
 // What it costs to list a mailbox and to check each of its messages: in step with its size.
 #include <benchmark/benchmark.h>
 
-#include "demail/MailFile.h"
+#include "demail/CordelDemail.h"
 #include "platform/Files.h"
 
 namespace {
@@ -15,10 +15,10 @@ void mailbox(benchmark::State& state) {
     if (!box.commit()) return state.SkipWithError("no mailbox");
 
     for (auto _ : state) {
-        for (const auto& [range, separator] : listMailbox(file)) {
+        for (const auto& [range, separator] : CCordelDemail::getMailBoxItems(file)) {
             const int64_t begin = std::stoll(range), end = std::stoll(range.substr(range.find(':') + 1));
             CSHA sha256(1);
-            loadDeMail(file, begin, end).message->populateBodyHash(sha256);
+            CCordelDemail::LoadDeMail(file, begin, end).message->populateBodyHash(sha256);
             benchmark::DoNotOptimize(sha256.finish());
         }
     }

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "demail/CordelDemail.h"
 #include "demail/DeMailVerifier.h"
-#include "demail/MailFile.h"
 #include "tests/lab/Lab.h"
 
 namespace {
@@ -38,44 +38,49 @@ TEST(Mailbox, MessagesLieBetweenSeparators) {
             expected[std::to_string(at) + ":" + std::to_string(at + message.size())] =
                 row.mailbox.substr(separator, row.mailbox.find_first_of("\r\n", separator) - separator);
         }
-        EXPECT_EQ(listMailbox(write("rows", row.mailbox)), expected) << row.mailbox.substr(0, 50);
+        EXPECT_EQ(CCordelDemail::getMailBoxItems(write("rows", row.mailbox)), expected)
+            << row.mailbox.substr(0, 50);
     }
-    EXPECT_TRUE(listMailbox("/nowhere").empty());
+    EXPECT_TRUE(CCordelDemail::getMailBoxItems("/nowhere").empty());
 }
 
 TEST(Mailbox, SavedMessagesAreWhole) {
     const std::string mailbox = write("save", "From a\nb: c\n\nd\r\ne\nFrom f\n");
     const std::string output = lab::get().file("saved").string();
+    const auto saves = [](const std::string& from, const std::string& to, int64_t begin, int64_t end) {
+        return CCordelDemail::saveDeMailFromMailBox(from, to, begin, end) == 0;
+    };
     const auto saved = [](const std::string& file) {
         const auto bytes = lab::readFile(file);
         return std::string(bytes.begin(), bytes.end());
     };
-    ASSERT_TRUE(saveFromMailbox(mailbox, output, 7, 18));
+    ASSERT_TRUE(saves(mailbox, output, 7, 18));
     EXPECT_EQ(saved(output), "b: c\r\n\r\nd\r\ne\r\n");
     // Offsets of another mailbox
-    EXPECT_FALSE(saveFromMailbox(mailbox, output, 7, 1000));
-    EXPECT_FALSE(saveFromMailbox(mailbox, output, -1, -1));
-    EXPECT_FALSE(saveFromMailbox(mailbox, "/nowhere/saved", 7, 18));
+    EXPECT_FALSE(saves(mailbox, output, 7, 1000));
+    EXPECT_FALSE(saves(mailbox, output, -1, -1));
+    EXPECT_FALSE(saves(mailbox, "/nowhere/saved", 7, 18));
     EXPECT_EQ(saved(output), "b: c\r\n\r\nd\r\ne\r\n");
-    ASSERT_TRUE(saveFromMailbox(mailbox, mailbox, 7, 18));
+    ASSERT_TRUE(saves(mailbox, mailbox, 7, 18));
     EXPECT_EQ(saved(mailbox), saved(output));
 }
 
 TEST(Mailbox, LoadingTellsWhatIsWrong) {
     const std::string text = "X-De-Mail-Integrity: v=1\r\n\r\nbody";
-    EXPECT_EQ(loadDeMail(write("message", text)).result, 0);
+    EXPECT_EQ(CCordelDemail::LoadDeMail(write("message", text)).result, 0);
     // The same file with other content
     for (const char* end : {"\n", "\r", "\ra", "\r\n\r"}) {
-        const LoadedDeMail loaded = loadDeMail(write("message", text + end));
+        const CCordelDemail::Loaded loaded = CCordelDemail::LoadDeMail(write("message", text + end));
         EXPECT_EQ(loaded.result, DeMailVerifier::badLineBreaks);
         EXPECT_TRUE(loaded.message);
     }
-    EXPECT_EQ(loadDeMail(write("message", "Subject: plain\r\n")).result, DeMailVerifier::noDeMail);
-    EXPECT_EQ(loadDeMail(lab::get().file("missing")).result, DeMailVerifier::fileFailed);
-    EXPECT_EQ(loadDeMail(lab::get().file("")).result, DeMailVerifier::fileFailed);
+    EXPECT_EQ(CCordelDemail::LoadDeMail(write("message", "Subject: plain\r\n")).result,
+              DeMailVerifier::noDeMail);
+    EXPECT_EQ(CCordelDemail::LoadDeMail(lab::get().file("missing")).result, DeMailVerifier::fileFailed);
+    EXPECT_EQ(CCordelDemail::LoadDeMail(lab::get().file("")).result, DeMailVerifier::fileFailed);
     const std::string huge = write("huge", text);
     std::filesystem::resize_file(huge, uint64_t{1} << 32);
-    EXPECT_EQ(loadDeMail(huge).result, DeMailVerifier::fileFailed);
+    EXPECT_EQ(CCordelDemail::LoadDeMail(huge).result, DeMailVerifier::fileFailed);
 }
 
 }

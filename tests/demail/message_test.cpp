@@ -32,10 +32,21 @@ TEST(DeMail, Headers) {
 }
 
 TEST(DeMail, HeadersEndAtTheLimit) {
-    const std::string filler = "a: " + std::string(DeMail::maxHeaderLength - 10, 'x') + "\r\n";
+    const std::string filler = "a: " + std::string(DeMail::MAX_SUPPORTED_HEADER_LENGTH - 10, 'x') + "\r\n";
     const DeMail message = parse(filler + "b: crosses the limit\r\nc: too late\r\n\r\n");
     EXPECT_EQ(message.getHeaderMap().size(), 2u);
     EXPECT_EQ(message.getHeaderValue("b"), "crosses the limit");
+}
+
+TEST(DeMail, HeadersLongerThanUsual) {
+    for (size_t length = (1 << 14) - 4; length <= (1 << 14) + 1; ++length) {
+        const DeMail message = parse("a: " + std::string(length - 5, 'x') + "\r\n b\r\n\r\nbody");
+        EXPECT_EQ(message.getHeader("a").size(), length + 4);
+        EXPECT_EQ(message.getHeaderMap().size(), 1u);
+        CSHA sha256(1);
+        message.populateBodyHash(sha256);
+        EXPECT_EQ(sha256.finish(), digest(4, platform::bytesOf("body\r\n")));
+    }
 }
 
 TEST(DeMail, DataOfTheHeaderDigest) {
