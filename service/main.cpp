@@ -54,6 +54,7 @@ bool ParseOptions(int argc, char** argv, Options& options) {
                                        {"svchome", required_argument, nullptr, 'h'},
                                        {"instanceid", required_argument, nullptr, 't'},
                                        {}};
+    std::error_code invalid;
     for (int found; (found = ::getopt_long(argc, argv, "gvp:h:t:", known, nullptr)) != -1;) switch (found) {
             case 'g':
                 options.run = true;
@@ -65,10 +66,10 @@ bool ParseOptions(int argc, char** argv, Options& options) {
                 options.help = true;
                 break;
             case 'p':
-                options.appPath = std::filesystem::absolute(optarg);
+                options.appPath = std::filesystem::absolute(optarg, invalid);
                 break;
             case 'h':
-                options.serviceHome = std::filesystem::absolute(optarg);
+                options.serviceHome = std::filesystem::absolute(optarg, invalid);
                 break;
             case 't':
                 options.instanceId = optarg;
@@ -76,6 +77,10 @@ bool ParseOptions(int argc, char** argv, Options& options) {
             default:
                 return false;
         }
+    if (options.appPath.empty() || options.serviceHome.empty()) {
+        std::cerr << "QMService: a folder without a name\n";
+        return false;
+    }
     // It becomes part of file names.
     if (options.instanceId.find('/') != std::string::npos || options.instanceId.starts_with('.')) {
         std::cerr << "QMService: not an instance identifier: " << options.instanceId << "\n";
@@ -126,8 +131,9 @@ int Run(const Options& options, const sigset_t& ending) {
     CSetup::APPLICATION_MODE = CSetup::Service;
     const platform::Path config = options.serviceHome / "config.xml";
     if (!platform::fileFacts(config) && !FurnishHome(options, config)) {
-        std::cerr << "QMService: cannot furnish " << options.serviceHome.string() << ": "
-                  << std::strerror(errno) << "\n";
+        const char* reason = std::strerror(errno);
+        std::cerr << "QMService: cannot furnish " << options.serviceHome.string() << " from "
+                  << options.appPath.string() << "/xml: " << reason << "\n";
         return NotSigning;
     }
     ApplicationContext context("QMService", CMsg::Text(10076), fromBytes(options.serviceHome.native()));

@@ -116,4 +116,11 @@ TEST(FileSignSettings, FileOverridesWhatItNames) {
         EXPECT_FALSE(read(broken, settings)) << broken;
     EXPECT_EQ(settings.getSignHashAlgo(), "SHA-512");
     EXPECT_FALSE(ReadFileSignSettings("/nowhere/settings.xml", settings));
+
+    for (const int depth : {20'000, 1'000'000}) {  // read or refused, but survived
+        std::string nested = "<signaturesettings>";
+        for (int i = 0; i < depth; ++i) nested += "<a>";
+        for (int i = 0; i < depth; ++i) nested += "</a>";
+        EXPECT_EQ(read(nested + "</signaturesettings>", settings), depth < 50'000) << depth;
+    }
 }

@@ -1,12 +1,13 @@
 #include "core/src/config/XmlSettings.h"
 
-#include <wx/log.h>
 #include <wx/xml/xml.h>
 
 #include <algorithm>
 
+#include "apiext/src/Text.h"
 #include "apiext/src/XMLPasswordCoder.h"
 #include "apiext/src/XMLWriter.h"
+#include "core/src/config/XmlFile.h"
 
 namespace Quillmark::Configuration {
 
@@ -58,7 +59,7 @@ private:
         if (element) readAttributes(*element, node);
         m_open.push_back(element);
         const wxXmlNode* child = node.GetChildren();
-        if (child && child->GetType() != wxXML_TEXT_NODE) readSiblings(child);
+        if (child && child->GetType() != wxXML_TEXT_NODE && m_open.size() < cMostNested) readSiblings(child);
         m_open.pop_back();
         if (hasObject) m_path.pop();
 
@@ -73,6 +74,8 @@ private:
         const int encoding = CXMLPasswordCoder::decodePasswordEncoding(node.GetAttribute("type"));
         return CXMLPasswordCoder().DecodePassword(text, encoding);
     }
+
+    static constexpr size_t cMostNested = 100;  // what lies deeper is nothing of ours
 
     std::vector<const Element*> m_open;  // null: unknown to us
     SettingsPath m_path;
@@ -109,10 +112,8 @@ void writeElement(cordelapi::core::CXMLWriter& xml, const Element& element, Sett
 
 bool ReadXmlSettings(const wxString& file, const Element& root, SettingsObject object,
                      const std::function<void(const wxXmlNode&)>& readRoot) {
-    wxLogNull quiet;  // the caller reports what is wrong with its file
-    wxXmlDocument document;
-    if (!document.Load(file)) return false;
-    const wxXmlNode* top = document.GetRoot();
+    const auto document = LoadXmlFile(platform::withSlashes(cordelapi::text::path(file)));
+    const wxXmlNode* top = document ? document->GetRoot() : nullptr;
     if (!top || !top->GetName().IsSameAs(root.name, false)) return false;
     if (readRoot) readRoot(*top);
     Reader reader(root, std::move(object));
