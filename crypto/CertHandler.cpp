@@ -1,6 +1,7 @@
 #include "crypto/CertHandler.h"
 
 #include "crypto/CertInfo.h"
+#include "crypto/PKCS7.h"
 #include "crypto/SignMessage.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
@@ -52,12 +53,7 @@ std::optional<CCertRecord> CCertHandler::GetCertFromPKCS7Chain(platform::ByteVie
     constexpr int longestChain = 32;
     const auto read = platform::readCms(message);
     if (!read || read->signers.empty()) return {};
-    std::optional<platform::Bytes> certificate;
-    for (const char* name : {"ROOT", "CA"}) {
-        const auto store = platform::CertStore::open(name);
-        const auto position = store ? store->findSubject(read->signers[0].id.issuer) : std::nullopt;
-        if (position && !certificate) certificate = store->cert(*position);
-    }
+    auto certificate = CPKCS7::FindCert(read->signers[0].id.issuer);
     if (!certificate) return {};
     for (int i = 0; i < std::min(level, longestChain); ++i) {
         auto issuer = CCertInfo::GetNextChainCert(*certificate);

@@ -25,13 +25,18 @@ public:
     static std::string getIssuer(platform::ByteView certificate);
     static int64_t getNotBefore(platform::ByteView certificate);
     static int64_t getNotAfter(platform::ByteView certificate);
-    static std::string getSignaturOID(platform::ByteView certificate);  // from the signed part
-    static std::string getCertSigOID(platform::ByteView certificate);   // from the outer part
+    static platform::FileTime getIssued(platform::ByteView certificate);  // the begin of its validity
+    static std::string getSignaturOID(platform::ByteView certificate);    // from the signed part
+    static std::string getCertSigOID(platform::ByteView certificate);     // from the outer part
     static std::string getCertSigValue(platform::ByteView certificate);
     static std::string getPkOID(platform::ByteView certificate);
     static int getPkLen(platform::ByteView certificate);          // bits
     static std::string getPkExp(platform::ByteView certificate);  // exponent, or OID of the curve
     static std::string getPkMod(platform::ByteView certificate);  // modulus, or public point
+    // The key itself, inside the certificate: an RSAPublicKey, or the BIT STRING with an EC point.
+    static platform::ByteView getPublicKey(platform::ByteView certificate);
+    static int getPublicKeySize(platform::ByteView certificate);  // its octets; -1 without a key
+    static int getPublicKeyBits(platform::ByteView certificate);  // of RSA the octets of the modulus
     static int getKeyUsage(platform::ByteView certificate);  // 0x80 digitalSignature, 0x40 nonRepudiation …
     // Of the signed part. 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512.
     static std::string getFingerprint(platform::ByteView certificate, int hashAlgorithm);

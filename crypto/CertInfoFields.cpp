@@ -121,7 +121,7 @@ std::string algorithmOid(const Cursor& algorithm) {
 // The parts of a public key that are shown: an RSA key has two numbers, an EC key its curve and its point.
 struct KeyParts {
     enum { rsa, ec, other } type = other;
-    Cursor modulus, exponent, curve, point;
+    Cursor whole, modulus, exponent, curve;
 };
 KeyParts keyParts(ByteView certificate) {
     KeyParts parts;
@@ -131,16 +131,22 @@ KeyParts keyParts(ByteView certificate) {
     auto oid = algorithmOid(algorithm);
     if (oid == "1.2.840.113549.1.1.1") {
         parts.type = KeyParts::rsa;
-        parts.modulus = child(child(key, CASN1::BitString), CASN1::Sequence);
+        parts.whole = child(key, CASN1::BitString);
+        parts.modulus = child(parts.whole, CASN1::Sequence);
         parts.exponent = parts.modulus;
         parts.exponent.next();
     } else if (oid == "1.2.840.10045.2.1") {
         parts.type = KeyParts::ec;
         parts.curve = child(algorithm, CASN1::Sequence);
         parts.curve.next();
-        parts.point = key;
+        parts.whole = key;
     }
     return parts;
+}
+
+ByteView modulus(const KeyParts& key) {
+    const ByteView octets = key.modulus.content();
+    return !octets.empty() && octets[0] == 0 ? octets.subspan(1) : octets;
 }
 
 std::string shortHex(const Cursor& integer) {
@@ -187,6 +193,11 @@ int64_t CCertInfo::getNotAfter(ByteView certificate) {
     return seconds(time);
 }
 
+platform::FileTime CCertInfo::getIssued(ByteView certificate) {
+    const auto facts = platform::certFacts(certificate);
+    return facts ? facts->notBefore : platform::FileTime();
+}
+
 std::string CCertInfo::getSignaturOID(ByteView certificate) {
     return algorithmOid(CASN1::getCertField(certificate, CASN1::SignatureAlgorithmField));
 }
@@ -227,10 +238,22 @@ std::string CCertInfo::getPkExp(ByteView certificate) {
 
 std::string CCertInfo::getPkMod(ByteView certificate) {
     auto key = keyParts(certificate);
-    if (key.type == KeyParts::ec) return CASN1::bitStringToHex(key.point);
-    auto octets = key.modulus.content();
-    if (!octets.empty() && octets[0] == 0) octets = octets.subspan(1);
-    return CASN1::toHex(octets);
+    if (key.type == KeyParts::ec) return CASN1::bitStringToHex(key.whole);
+    return CASN1::toHex(modulus(key));
+}
+
+ByteView CCertInfo::getPublicKey(ByteView certificate) {
+    return keyParts(certificate).whole.element();
+}
+
+int CCertInfo::getPublicKeySize(ByteView certificate) {
+    const auto size = std::ssize(getPublicKey(certificate));
+    return size ? static_cast<int>(size) : -1;
+}
+
+int CCertInfo::getPublicKeyBits(ByteView certificate) {
+    const auto key = keyParts(certificate);
+    return key.type == KeyParts::rsa ? static_cast<int>(modulus(key).size()) : getPublicKeySize(certificate);
 }
 
 int CCertInfo::getKeyUsage(ByteView certificate) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string>
 
+#include "crypto/PKCS7.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
 
@@ -45,6 +46,10 @@ int CCertStore::EncryptMsgMulti(const std::vector<platform::Bytes>& recipients, 
     if (!sealed) return notDone;
     message = std::move(*sealed);
     return 0;
+}
+
+int CCertStore::GetCipherCert(platform::ByteView message) {
+    return CPKCS7::GetNum(message, CPKCS7::Recipient);
 }
 
 int CCertStore::DecryptMsg(platform::ByteView message, platform::Bytes& data) {

@@ -23,9 +23,13 @@ public:
     static int GetCertNum(std::string_view name);
     static int GetCert(std::string_view name, int position, platform::Bytes& certificate);
 
+    static int EncryptMsg(platform::ByteView recipient, platform::ByteView data, platform::Bytes& message) {
+        return EncryptMsgMulti({{recipient.begin(), recipient.end()}}, data, message);
+    }
     static int EncryptMsgMulti(const std::vector<platform::Bytes>& recipients, platform::ByteView data,
                                platform::Bytes& message);
     static int DecryptMsg(platform::ByteView message, platform::Bytes& data);
+    static int GetCipherCert(platform::ByteView message);  // for how many it is
 };
 
 }

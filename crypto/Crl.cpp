@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cstdlib>
+#include <memory>
 
 #include "crypto/CertInfo.h"
 #include "crypto/DecoderText.h"
+#include "crypto/Http.h"
 #include "crypto/LDAPClient.h"
 #include "crypto/Smb.h"
 #include "crypto/TimeConvert.h"
+#include "der/TokHelp.h"
 #include "platform/Certificates.h"
 #include "platform/Files.h"
 #include "platform/Http.h"
@@ -24,52 +26,23 @@ using platform::textOf;
 
 const platform::Logger logger("CordelCrypto.CCrl");
 
-// What the addresses of directories have escaped in practice.
-std::string unescaped(std::string_view text) {
-    std::string plain;
-    for (size_t i = 0; i < text.size(); ++i) {
-        int code = 0;
-        if (text[i] == '%' && i + 2 < text.size() && std::isxdigit(static_cast<unsigned char>(text[i + 1])) &&
-            std::isxdigit(static_cast<unsigned char>(text[i + 2])))
-            code = std::stoi(std::string(text.substr(i + 1, 2)), nullptr, 16);
-        plain += code ? static_cast<char>(code) : text[i];
-        if (code) i += 2;
-    }
-    return plain;
-}
-
-// The base64 between the lines of a PEM file, or the whole text; empty for anything else.
+// A PEM list, or its Base64 alone, as DER; empty for anything else.
 Bytes fromBase64(std::string_view text) {
-    if (auto begin = text.find("-----BEGIN"); begin != text.npos) {
+    if (const auto begin = text.find("-----BEGIN"); begin != text.npos) {
         text.remove_prefix(std::min(text.find('\n', begin), text.size()));
         text = text.substr(0, text.find("-----END"));
     }
-    constexpr std::string_view digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-    Bytes bytes;
-    uint32_t group = 0;
-    int bits = 0;
-    for (char c : text) {
-        if (std::isspace(static_cast<unsigned char>(c)) || c == '=') continue;
-        auto digit = digits.find(c);
-        if (digit == digits.npos) return {};
-        group = group << 6 | static_cast<uint32_t>(digit);
-        if ((bits += 6) < 8) continue;
-        bits -= 8;
-        bytes.push_back(static_cast<uint8_t>(group >> bits));
-    }
-    return bytes;
+    std::string digits(text);
+    std::erase_if(digits, [](unsigned char c) { return std::isspace(c); });
+    const std::string der = base64_decode(digits);
+    return der.starts_with('\x30') ? Bytes(der.begin(), der.end()) : Bytes();
 }
 
 int loadHttp(const std::string& url, const std::string& proxy, Bytes& crl) {
     platform::HttpRequest request;
     request.url = url;
     request.proxy = proxy;
-    // An error page is no list: a long DER sequence or PEM, whatever the server's status says.
-    request.accept = [](ByteView block) {
-        if (block.size() > 1 && block[0] == 0x30 && block[1] & 0x80) return true;
-        auto text = textOf(block);
-        return text.find("BEGIN") != text.npos && text.find("CRL") != text.npos;
-    };
+    request.accept = CHttp::IsAnswer;
     auto reply = platform::http(request);
     crl = std::move(reply.body);
     switch (reply.how) {
@@ -94,20 +67,17 @@ std::string controllerOf(const std::string& domain) {
     return smb.getDC().empty() ? domain : smb.getDC();
 }
 
-int loadLdap(std::string_view address, const CCrl::Access& access, Bytes& crl) {
-    auto slash = address.find('/');
-    if (slash == address.npos) return CCrl::notLoaded;
-    std::string host(address.substr(0, slash));
-    if (host.empty()) host = controllerOf(access.domain);
-    const auto colon = host.find(':');
-    const int port = colon == host.npos ? 0 : std::atoi(host.c_str() + colon + 1);
-    // Attribute, scope and filter of the address are fixed anyway.
-    auto entry = address.substr(slash + 1);
-    entry = entry.substr(0, entry.find('?'));
+int loadLdap(std::string url, const CCrl::Access& access, Bytes& crl) {
+    constexpr size_t hostStart = 7;
+    url.resize(std::min(url.size(), url.find('?')));  // what to ask for is fixed anyway
+    if (url.compare(hostStart, 1, "/") == 0) url.insert(hostStart, controllerOf(access.domain));
+    LDAPURLDesc* parsed = nullptr;
+    if (ldap_url_parse(url.c_str(), &parsed) != LDAP_URL_SUCCESS) return CCrl::notLoaded;
+    const std::unique_ptr<LDAPURLDesc, decltype(&ldap_free_urldesc)> address(parsed, ldap_free_urldesc);
     try {
-        LDAPClient client(host.substr(0, colon), port);
+        LDAPClient client(address->lud_host ? address->lud_host : "", address->lud_port);
         if (!access.user.empty()) client.Login(access.user, access.password);
-        for (const auto& found : client.Search(unescaped(entry), LDAP_SCOPE_BASE, {},
+        for (const auto& found : client.Search(address->lud_dn ? address->lud_dn : "", LDAP_SCOPE_BASE, {},
                                                {"certificateRevocationList"}, false, std::chrono::seconds(5)))
             for (const auto& attribute : found.attributes)
                 if (!attribute.values.empty()) crl = attribute.values.back();
@@ -157,7 +127,7 @@ int CCrl::LoadCrl(const std::string& url, const Access& access, Bytes& crl) {
     } else if (scheme == "http://" || scheme == "HTTP://") {
         result = loadHttp(url, access.proxy, crl);
     } else if (scheme == "ldap://" || scheme == "LDAP://") {
-        result = loadLdap(std::string_view(url).substr(7), access, crl);
+        result = loadLdap(url, access, crl);
     }
     if (crl.empty()) {
         logger.error("no revocation list at ", url);
@@ -215,6 +185,13 @@ int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationT
         return 1;
     }
     return 0;
+}
+
+int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, platform::FileTime& revocationTime) {
+    int64_t seconds = 0;
+    const int result = FindCertInCrl(certificate, crl, seconds);
+    if (result == 1) revocationTime = platform::toFileTime(seconds);
+    return result;
 }
 
 int CCrl::GetCrlIdpNum(ByteView crl) {

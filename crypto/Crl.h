@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/Bytes.h"
+#include "platform/Time.h"
 
 namespace CordelCrypto {
 
@@ -34,8 +35,16 @@ public:
     /// 1 and the time (seconds since 1970) for a listed certificate, 0 for another, -1 when unreadable.
     static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl, int64_t& revocationTime);
 
+    static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl,
+                             platform::FileTime& revocationTime);
+
     /// How many extensions of the list restrict it to some distribution points.
     static int GetCrlIdpNum(platform::ByteView crl);
+
+    /// Such restrictions, and lists of another authority than the certificate's, are not looked into: there
+    /// is never a text, and never a list (-1).
+    static std::string GetCrlIdp(platform::ByteView, int) { return {}; }
+    static int GetIndirectCrl(platform::ByteView, platform::Bytes&) { return -1; }
 
     /// Where a certificate says its lists are, and who answers for it by OCSP over HTTP.
     static std::vector<std::string> GetCrlPoints(platform::ByteView certificate);

@@ -4,16 +4,12 @@
 
 namespace CordelCrypto {
 
-namespace {
-
-// Answers are DER, revocation lists also PEM. The server's status tells less.
-bool isAnswer(platform::ByteView beginning) {
+// The server's status tells less.
+bool CHttp::IsAnswer(platform::ByteView beginning) {
     if (beginning.size() > 1 && beginning[0] == 0x30 && beginning[1] & 0x80) return true;
     const std::string_view text = platform::textOf(beginning);
     return text.find("BEGIN") != text.npos && text.find("CRL") != text.npos;
 }
-
-}  // namespace
 
 int CHttp::SendHttpRequest(const std::string& url, const std::string& verb, platform::ByteView body,
                            const std::vector<std::string>& headers, platform::Bytes& reply, size_t room) {
@@ -23,7 +19,7 @@ int CHttp::SendHttpRequest(const std::string& url, const std::string& verb, plat
                                                  .body = {body.begin(), body.end()},
                                                  .stallTimeout = std::chrono::seconds(5),
                                                  .maxBody = room,
-                                                 .accept = isAnswer});
+                                                 .accept = IsAnswer});
     reply = std::move(answer.body);
     switch (answer.how) {
         case platform::HttpReply::ok:

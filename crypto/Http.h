@@ -16,6 +16,9 @@ public:
     static constexpr int badUrl = -273;
     static constexpr int certificateWanted = -276;  // the server asks for one of ours
 
+    // Whether a reply that begins like this is worth reading: DER, or a revocation list in PEM.
+    static bool IsAnswer(platform::ByteView beginning);
+
     // 0 or one of the above. A page that stands in place of an answer gives 0 and an empty reply.
     static int SendHttpRequest(const std::string& url, const std::string& verb, platform::ByteView body,
                                const std::vector<std::string>& headers, platform::Bytes& reply, size_t room);

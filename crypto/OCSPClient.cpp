@@ -6,13 +6,13 @@
 
 #include <algorithm>
 #include <array>
-#include <ctime>
-#include <memory>
 
 #include "crypto/CertInfo.h"
+#include "crypto/Http.h"
 #include "platform/Chain.h"
 #include "platform/Http.h"
 #include "platform/Log.h"
+#include "platform/Ssl.h"
 
 namespace CordelCrypto {
 
@@ -20,37 +20,13 @@ namespace {
 
 using platform::Bytes;
 using platform::ByteView;
+using platform::ssl::encode;
+using platform::ssl::Owned;
 
 const platform::Logger logger("CordelCrypto.COCSPClient");
 
-template <auto Free>
-struct Deleter {
-    template <class T>
-    void operator()(T* object) const {
-        Free(object);
-    }
-};
-template <class T, auto Free>
-using Owned = std::unique_ptr<T, Deleter<Free>>;
-using Certificate = Owned<X509, X509_free>;
-using Request = Owned<OCSP_REQUEST, OCSP_REQUEST_free>;
-using BasicResponse = Owned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
-
 // Clocks of responders may be a little ahead.
 constexpr long clockTolerance = 300;
-
-Certificate decode(ByteView der) {
-    const unsigned char* at = der.data();
-    return Certificate(d2i_X509(nullptr, &at, static_cast<long>(der.size())));
-}
-
-template <class T>
-Bytes encode(T* object, int (*write)(const T*, unsigned char**)) {
-    Bytes der(static_cast<size_t>(std::max(0, write(object, nullptr))));
-    unsigned char* at = der.data();
-    if (!der.empty()) write(object, &at);
-    return der;
-}
 
 // The nonce stands in its extension without a header of its own, as responders have always got it from here.
 bool addNonce(OCSP_REQUEST* request) {
@@ -66,7 +42,7 @@ bool addNonce(OCSP_REQUEST* request) {
 // Who may answer: the issuer itself, or somebody with a certificate for answering, from the issuer or from an
 // authority that leads to a trusted root.
 bool mayAnswer(X509* signer, ByteView issuer) {
-    const Bytes der = encode<X509>(signer, i2d_X509);
+    const Bytes der = encode<i2d_X509>(signer);
     if (std::ranges::equal(der, issuer)) return true;
     if (!(X509_get_extension_flags(signer) & EXFLAG_XKUSAGE) ||
         !(X509_get_extended_key_usage(signer) & XKU_OCSP_SIGN) ||
@@ -78,11 +54,6 @@ bool mayAnswer(X509* signer, ByteView issuer) {
     return status && !(*status & ~unsigned{platform::chainRevocationUnknown});
 }
 
-int64_t toSeconds(const ASN1_GENERALIZEDTIME* time) {
-    std::tm fields{};
-    return time && ASN1_TIME_to_tm(time, &fields) ? timegm(&fields) : 0;
-}
-
 }
 
 int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<platform::FileTime> signingTime) {
@@ -92,8 +63,8 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     m_revocationTime = 0;
     if (m_url.empty()) return scope.result(noResponder);
 
-    const Certificate subject = decode(certificate), authority = decode(issuer);
-    const Request request(OCSP_REQUEST_new());
+    const auto subject = platform::ssl::cert(certificate), authority = platform::ssl::cert(issuer);
+    const Owned<OCSP_REQUEST, OCSP_REQUEST_free> request(OCSP_REQUEST_new());
     if (!subject || !authority || !request) return scope.result(wrongAnswer);
     OCSP_CERTID* id = OCSP_cert_to_id(nullptr, subject.get(), authority.get());
     if (!id || !OCSP_request_add0_id(request.get(), id) || !addNonce(request.get()))
@@ -101,12 +72,10 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
 
     platform::HttpRequest query{.url = m_url, .verb = "POST"};
     query.headers = {"Content-Type: application/ocsp-request"};
-    query.body = encode<OCSP_REQUEST>(request.get(), [](const OCSP_REQUEST* object, unsigned char** out) {
-        return i2d_OCSP_REQUEST(const_cast<OCSP_REQUEST*>(object), out);
-    });
+    query.body = encode<i2d_OCSP_REQUEST>(request.get());
     query.proxy = m_proxy;
     query.connectTimeout = query.stallTimeout = m_timeout;
-    query.accept = [](ByteView block) { return block.size() > 1 && block[0] == 0x30 && block[1] & 0x80; };
+    query.accept = CHttp::IsAnswer;
     m_response = platform::http(query).body;
     if (m_response.empty()) return scope.result(noAnswer);
 
@@ -115,7 +84,7 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
         d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(m_response.size())));
     if (!answer || OCSP_response_status(answer.get()) != OCSP_RESPONSE_STATUS_SUCCESSFUL)
         return scope.result(wrongAnswer);
-    const BasicResponse basic(OCSP_response_get1_basic(answer.get()));
+    const Owned<OCSP_BASICRESP, OCSP_BASICRESP_free> basic(OCSP_response_get1_basic(answer.get()));
     const int nonce = basic ? OCSP_check_nonce(request.get(), basic.get()) : 0;  // -1: not in the answer
     if (nonce == 0 || (signingTime && nonce < 0)) return scope.result(wrongAnswer);
 
@@ -135,10 +104,10 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     if (!OCSP_resp_find_status(basic.get(), id, &status, nullptr, &revokedAt, &thisUpdate, &nextUpdate) ||
         !OCSP_check_validity(thisUpdate, nextUpdate, clockTolerance, -1))
         return scope.result(wrongAnswer);
-    m_responder = encode<X509>(signer, i2d_X509);
+    m_responder = encode<i2d_X509>(signer);
     if (status == V_OCSP_CERTSTATUS_GOOD) return scope.result(0);
     if (status != V_OCSP_CERTSTATUS_REVOKED) return scope.result(unknown);
-    m_revocationTime = toSeconds(revokedAt);
+    m_revocationTime = platform::toSeconds(platform::ssl::fileTime(revokedAt));
     const bool later = signingTime && platform::toFileTime(m_revocationTime) >= *signingTime;
     return scope.result(later ? revokedLater : revoked);
 }

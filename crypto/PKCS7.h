@@ -77,14 +77,18 @@ public:
     // From a bare RSA signature, opened with the key of this certificate.
     static std::optional<SignedHash> GetHashFromPKCS1Signature(platform::ByteView signature,
                                                                platform::ByteView certificate);
+    // The same number for a signature that is open already; 0 for what is no whole block.
+    static int GetHashAlgoPkcs1(platform::ByteView block);
 
     // --- PKCS7Signers.cpp: who signed
 
     // The signer's certificate among those of the message; empty when it is not there.
     static platform::Bytes GetSignerCertEx(platform::ByteView message, int signer);
-    static platform::Bytes GetSignerRSAKey(platform::ByteView message, int signer);  // RSAPublicKey
+    static platform::Bytes GetSignerRSAKey(platform::ByteView message, int signer);  // see getPublicKey
     // Octets of a plain signature by his key; -1 without his certificate.
     static int GetSignerRSAKeySize(platform::ByteView message, int signer);
+    // The first certificate in the stores "ROOT" and "CA" that belongs to this name.
+    static std::optional<platform::Bytes> FindCert(platform::ByteView subject);
     // The certificates above the first signer in the stores "ROOT" and "CA"; his own may be missing.
     static int GetCertChainSize(platform::ByteView message);
     // Whether the first certificate of the message says that it is a qualified one.

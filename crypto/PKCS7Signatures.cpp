@@ -24,8 +24,8 @@ platform::HashAlg hashOf(const CmsSigner& signer) {
 
 bool hasSigned(const platform::CmsMessage& message, size_t index, ByteView digest) {
     const CmsSigner& signer = message.signers[index];
-    auto pad = platform::Pad::ecdsaDer;
-    if (signer.signatureOid.starts_with("1.2.840.113549.1.1.")) pad = platform::Pad::pkcs1;
+    auto pad = platform::Pad::pkcs1;
+    if (signer.signatureOid.starts_with("1.2.840.10045.")) pad = platform::Pad::ecdsaDer;
     if (signer.signatureOid == pssOid) pad = platform::Pad::pss;
     auto certificate = platform::signerCertificate(message, index);
     return !certificate.empty() &&
@@ -40,20 +40,17 @@ bool verifies(const platform::CmsMessage& message, size_t index) {
     return hasSigned(message, index, platform::digest(hashOf(signer), attributes));
 }
 
-// A block of type 1 is checked to the last octet: with a small public exponent anything looser can be forged.
+// Checked to the last octet: with a small public exponent anything looser can be forged.
 std::optional<CPKCS7::SignedHash> readBlock(ByteView block) {
-    if (block.size() < 11 || block[0] != 0 || block[1] != 1) return {};
-    auto end = std::find_if(block.begin() + 2, block.end(), [](uint8_t octet) { return octet != 0xFF; });
-    if (end - block.begin() < 10 || end == block.end() || *end != 0) return {};
-
-    const ByteView digestInfo(end + 1, block.end());
-    CASN1::Cursor c(digestInfo);
-    if (c.tag() != CASN1::Sequence || c.length() != digestInfo.size()) return {};
+    const auto digestInfo = CASN1::findPkcs1DigestInfo(block);
+    if (!digestInfo) return {};
+    CASN1::Cursor c(*digestInfo);
+    if (c.tag() != CASN1::Sequence || c.length() != digestInfo->size()) return {};
     c.into();
     auto oid = c;
     oid.into();
     CPKCS7::SignedHash result{.hash = {}, .algorithm = CHash::getHashAlgo(CASN1::oidToText(oid))};
-    if (!c.next() || c.tag() != CASN1::OctetString || c.end() != digestInfo.data() + digestInfo.size())
+    if (!c.next() || c.tag() != CASN1::OctetString || c.end() != digestInfo->data() + digestInfo->size())
         return {};
     auto hash = c.content();
     result.hash.assign(hash.begin(), hash.end());
@@ -78,6 +75,7 @@ Bytes readLooseBlock(ByteView block, size_t digestSize, ByteView certificate) {
 }
 
 Bytes openSignature(const platform::CmsMessage& message, size_t signer) {
+    if (message.signers[signer].signatureOid == pssOid) return {};  // its blocks are salted
     const ByteView certificate = platform::signerCertificate(message, signer);
     const auto block = platform::rsaPublic(certificate, message.signers[signer].signature);
     if (!block) return {};
@@ -132,6 +130,11 @@ Bytes CPKCS7::GetHashFromSignature(ByteView message, int signer) {
     const auto read = platform::readCms(message);
     const bool found = read && signer >= 0 && signer < std::ssize(read->signers);
     return found ? openSignature(*read, static_cast<size_t>(signer)) : Bytes();
+}
+
+int CPKCS7::GetHashAlgoPkcs1(ByteView block) {
+    const auto read = readBlock(block);
+    return read ? read->algorithm : 0;
 }
 
 std::optional<CPKCS7::SignedHash> CPKCS7::GetHashFromPKCS1Signature(ByteView signature,

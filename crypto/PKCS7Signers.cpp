@@ -16,8 +16,9 @@ Bytes CPKCS7::GetSignerCertEx(ByteView message, int signer) {
 }
 
 Bytes CPKCS7::GetSignerRSAKey(ByteView message, int signer) {
-    const auto facts = platform::certFacts(GetSignerCertEx(message, signer));
-    return facts ? facts->publicKey : Bytes();
+    const Bytes certificate = GetSignerCertEx(message, signer);
+    const ByteView key = CCertInfo::getPublicKey(certificate);
+    return {key.begin(), key.end()};
 }
 
 int CPKCS7::GetSignerRSAKeySize(ByteView message, int signer) {
@@ -25,16 +26,19 @@ int CPKCS7::GetSignerRSAKeySize(ByteView message, int signer) {
     return facts ? static_cast<int>(facts->signatureSize) : -1;
 }
 
-int CPKCS7::GetCertChainSize(ByteView message) {
-    const auto read = platform::readCms(message);
-    if (!read || read->signers.empty()) return 0;
+std::optional<Bytes> CPKCS7::FindCert(ByteView subject) {
     for (const char* name : {"ROOT", "CA"}) {
         const auto store = platform::CertStore::open(name);
-        const auto at = store ? store->findSubject(read->signers[0].id.issuer) : std::nullopt;
-        const auto issuer = at ? store->cert(*at) : std::nullopt;
-        if (issuer) return 1 + CCertInfo::GetChainSize(*issuer);
+        const auto at = store ? store->findSubject(subject) : std::nullopt;
+        if (auto found = at ? store->cert(*at) : std::nullopt) return found;
     }
-    return 0;
+    return {};
+}
+
+int CPKCS7::GetCertChainSize(ByteView message) {
+    const auto read = platform::readCms(message);
+    const auto issuer = read && !read->signers.empty() ? FindCert(read->signers[0].id.issuer) : std::nullopt;
+    return issuer ? 1 + CCertInfo::GetChainSize(*issuer) : 0;
 }
 
 bool CPKCS7::FindQualifiedSC(ByteView message) {

@@ -17,8 +17,12 @@ public:
     const std::string& getDC() const { return m_dc; }  // "host" or "host:port"
     const std::string& getUser() const { return m_user; }
 
-    /// Asks the name servers for the controller of the domain. Without an answer the known one stays.
+    /// Asks the name servers for the controller of the domain, or of the computer's own one if none is set.
+    /// Without an answer the known controller stays.
     void ReadDC();
+
+    /// The user becomes the one this program runs as, without his domain.
+    void AcquireUser();
 
     /// Nobody logs in to a domain from here.
     bool CheckUserPassword(const std::string&) const { return false; }

@@ -8,6 +8,7 @@
 #include "der/TextEncoding.h"
 #include "der/TstInfo.h"
 #include "platform/Certificates.h"
+#include "platform/Chain.h"
 #include "platform/Cms.h"
 #include "platform/Log.h"
 
@@ -31,10 +32,21 @@ std::optional<FileTime> timeOf(int64_t seconds) {
     return seconds ? std::optional(platform::toFileTime(seconds)) : std::nullopt;
 }
 
+// A self-signed certificate is its own issuer, but only the store "ROOT" can vouch for it: anybody can make
+// one.
+bool isTrustedRoot(ByteView certificate) {
+    const auto status = platform::chainStatus(certificate, platform::fileTimeNow());
+    return status && !(*status & (platform::chainUntrustedRoot | platform::chainBadSignature));
+}
+
 // Adds the issuers of the signer to the chain, from one to the next up to a self-signed one. They come from
-// the stores only, so somebody who signs with a certificate of his own making has none.
+// the stores only.
 uint32_t followIssuers(std::vector<Bytes>& chain, std::optional<FileTime> when, bool chainModel) {
     uint32_t found = 0;
+    if (CCertInfo::isSelfsigned(chain[0])) {
+        if (!isTrustedRoot(chain[0])) found |= CVerifyMsg::issuerMissing;
+        return found;
+    }
     do {
         const Bytes& subject = chain.back();
         auto issuer = chain.size() == 1
@@ -83,7 +95,7 @@ int CVerifyMsg::CheckSign(ByteView message, std::optional<ByteView> content, con
     const bool fits = content && CPKCS7::FitsContent(*read, *content);
 
     auto when = options.signingTime;
-    if (!when) when = timeOf(CPKCS7::GetSigningTime(message));
+    if (!when) when = ExtractSigningTime(message);
     return Judge(fits, platform::signerCertificate(*read, 0), when.value_or(platform::fileTimeNow()),
                  options);
 }
@@ -109,11 +121,11 @@ int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Opt
     if (data.empty()) return resultOf(otherData);
     const auto read = platform::readCms(token);
     if (!read) return unreadable;
-    if (!CPKCS7::IsTimestamp(token) || !read->content) return resultOf(noImprint);
+    if (!IsTimeStamp(token) || !read->content) return resultOf(noImprint);
     if (CPKCS7::Verify(*read) != 0) return unreadable;
 
     auto when = options.signingTime;
-    if (!when) when = timeOf(CPKCS7::GetTimestampDateTime(*read->content));
+    if (!when) when = ExtractSigningTimeFromTS(token);
     const bool fits = CPKCS7::FitsContent(*read, *read->content);
     auto result = static_cast<uint32_t>(
         Judge(fits, platform::signerCertificate(*read, 0), when.value_or(platform::fileTimeNow()), options));
@@ -127,6 +139,20 @@ int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Opt
         isHash ? Bytes(data.begin(), data.end()) : CHash::calculateHashBin(data, named ? named : sha1);
     const bool same = std::ranges::equal(hash, imprint->getHashedMessage());
     return resultOf(same ? result : result | otherData);
+}
+
+std::optional<FileTime> CVerifyMsg::ExtractSigningTime(ByteView message) {
+    return timeOf(CPKCS7::GetSigningTime(message));
+}
+
+std::optional<FileTime> CVerifyMsg::ExtractSigningTimeFromTS(ByteView token) {
+    Bytes tstInfo;
+    CPKCS7::GetTimestampBlob(token, tstInfo);
+    return timeOf(CPKCS7::GetTimestampDateTime(tstInfo));
+}
+
+bool CVerifyMsg::IsTimeStamp(ByteView message) {
+    return CPKCS7::IsTimestamp(message);
 }
 
 bool CVerifyMsg::IsNameEqualToCN(ByteView certificate, std::string_view name) {

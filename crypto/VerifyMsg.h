@@ -70,6 +70,11 @@ public:
     static bool IsNameEqualToCN(platform::ByteView certificate, std::string_view name);
 
 private:
+    /// What the message itself says; nothing if it doesn't.
+    static std::optional<platform::FileTime> ExtractSigningTime(platform::ByteView message);
+    static std::optional<platform::FileTime> ExtractSigningTimeFromTS(platform::ByteView token);
+    static bool IsTimeStamp(platform::ByteView message);
+
     static int CheckToken(platform::ByteView token, platform::ByteView data, bool isHash,
                           const Options& options);
     static int Judge(bool fits, platform::ByteView signer, std::optional<platform::FileTime> when,

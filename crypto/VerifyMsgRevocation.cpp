@@ -65,6 +65,7 @@ std::vector<Bytes> fromFolder(const std::string& folder) {
 uint32_t askResponder(const std::vector<Bytes>& chain, FileTime when, std::string address) {
     if (const auto own = CCrl::GetOcspPoints(chain[0]); address.empty() && !own.empty()) address = own[0];
     if (address.empty()) return CVerifyMsg::noResponder;
+    if (CCertInfo::isSelfsigned(chain[0])) return 0;        // nobody could revoke it
     if (chain.size() < 2) return CVerifyMsg::undetermined;  // nobody to check the answer by
     constexpr std::chrono::seconds patience(10);
     return static_cast<uint32_t>(COCSPClient(address, patience).Check(chain[0], chain[1], when));

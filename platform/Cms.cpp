@@ -202,11 +202,6 @@ bool isParty(const CmsIssuerSerial& id, X509* cert) {
            std::ranges::equal(number.next()->content, id.serial);
 }
 
-const CmsAttribute* find(const std::vector<CmsAttribute>& attributes, std::string_view oid) {
-    auto found = std::ranges::find(attributes, oid, &CmsAttribute::oid);
-    return found != attributes.end() && !found->values.empty() ? &*found : nullptr;
-}
-
 }
 
 std::optional<CmsMessage> readCms(ByteView data) {
@@ -235,29 +230,6 @@ ByteView signerCertificate(const CmsMessage& message, size_t signer) {
             return der;
     }
     return {};
-}
-
-ByteView verifyAttached(const CmsMessage& message, size_t index) {
-    ByteView cert = signerCertificate(message, index);
-    if (cert.empty() || !message.content) return {};
-    const CmsSigner& signer = message.signers[index];
-    std::optional<HashAlg> alg = hashAlgByOid(signer.digestOid);
-    if (!alg) return {};
-    Bytes hash = digest(*alg, *message.content);
-    if (!signer.signedAttributesElement.empty()) {
-        const CmsAttribute* stated = find(signer.signedAttributes, "1.2.840.113549.1.9.4");
-        auto value = stated ? Walk(stated->values[0]).next(octetString) : std::nullopt;
-        if (!value || !std::ranges::equal(value->content, hash)) return {};
-        const CmsAttribute* type = find(signer.signedAttributes, "1.2.840.113549.1.9.3");
-        auto oid = type ? Walk(type->values[0]).next(oidTag) : std::nullopt;
-        if (!oid || oidText(oid->content) != message.contentType) return {};
-        Bytes attributes(signer.signedAttributesElement.begin(), signer.signedAttributesElement.end());
-        attributes[0] = set;
-        hash = digest(*alg, attributes);
-    }
-    bool curve = ssl::keyType(X509_get0_pubkey(ssl::cert(cert).get())) == KeyType::ec;
-    Pad pad = curve ? Pad::ecdsaDer : signer.signatureOid == "1.2.840.113549.1.1.10" ? Pad::pss : Pad::pkcs1;
-    return verify(cert, pad, *alg, hash, signer.signature) ? cert : ByteView();
 }
 
 using Cms = ssl::Owned<CMS_ContentInfo, CMS_ContentInfo_free>;

@@ -49,10 +49,6 @@ std::optional<CmsMessage> readCms(ByteView message);
 // The certificate of a signer among those of the message; empty if it is not there.
 ByteView signerCertificate(const CmsMessage&, size_t signer);
 
-// Checks one signer of a message that carries its content: the digest of the content and the signature.
-// Gives the signer's certificate, which is not judged; empty if anything is wrong.
-ByteView verifyAttached(const CmsMessage&, size_t signer = 0);
-
 // EnvelopedData with Triple-DES; opened with any key of the store "MY".
 std::optional<Bytes> seal(const std::vector<Bytes>& recipients, ByteView content);
 std::optional<Bytes> unseal(ByteView envelope);

@@ -1,5 +1,6 @@
 #pragma once
-// Owners for OpenSSL's objects, and its view of a certificate. For the files of this folder only.
+// Owners for OpenSSL's objects, and its view of a certificate. For this folder, and for CordelCrypto where it
+// speaks OCSP.
 
 #include <openssl/evp.h>
 #include <openssl/x509.h>

@@ -57,7 +57,7 @@ TEST(CertHandler, RecordsShowTheFieldsOfACertificate) {
     };
     const std::pair<const char*, std::string> fields[] = {
         {"VERSION", "2"},
-        {"serialnumber", openssl("-serial")},
+        {"serialnumber", CCertInfo::getSerialNum(der)},
         {"KEYUSAGE", "224"},
         {"USER",
          "C=DE, O=Test Lab, CN=Test Pr\xFC"

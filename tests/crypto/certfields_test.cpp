@@ -80,12 +80,15 @@ TEST(CertFields, NamesNumbersAndKeysAgreeWithOpenssl) {
     EXPECT_EQ(CCertInfo::getPkLen(rsa), 2048);
     EXPECT_EQ(CCertInfo::getPkExp(rsa), "10001");
     EXPECT_EQ(CCertInfo::getPkMod(rsa), openssl("rsa", "-modulus"));
+    EXPECT_EQ(CCertInfo::getPublicKeyBits(rsa), 256);
+    EXPECT_EQ(CCertInfo::getPublicKeySize({}), -1);
     EXPECT_EQ(CCertInfo::getIssuer(rsa), CCertInfo::getSubject(lab::get().der("ca")));
     EXPECT_EQ(CCertInfo::GetCertAuthorityKeyIndentifier(rsa),
               CCertInfo::GetCertSubjectKeyIndentifier(lab::get().der("ca")));
 
     auto ec = lab::get().der("p256");
     EXPECT_EQ(CCertInfo::getPkLen(ec), 256);
+    EXPECT_EQ(CCertInfo::getPublicKeyBits(ec), 68);
     EXPECT_EQ(CCertInfo::getPkExp(ec), "1.2.840.10045.3.1.7");
     EXPECT_TRUE(CCertInfo::getPkMod(ec).starts_with("04"));
     EXPECT_EQ(CCertInfo::getPkMod(ec).size(), 130u);

@@ -149,6 +149,18 @@ TEST(Crl, LoadedFromTheControllerOfADomain) {
               0);
 }
 
+// The computer's domain. The resolver reads it only once.
+[[maybe_unused]] const int domainSet = setenv("LOCALDOMAIN", "corp.test", 1);
+
+TEST(Smb, OwnDomainAndUser) {
+    const NameServer names(4711);
+    CSmb smb;
+    smb.ReadDC();
+    EXPECT_EQ(smb.getDC(), "localhost:4711");
+    smb.AcquireUser();
+    EXPECT_EQ(smb.getUser() + "\n", lab::run({"id", "-un"}).text);
+}
+
 TEST(Ldap, EntriesWithTheirAttributes) {
     const Directory directory;
     LDAPClient client("127.0.0.1", directory.port);

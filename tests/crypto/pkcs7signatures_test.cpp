@@ -111,6 +111,9 @@ TEST(Pkcs7Readers, PartsOfAMessage) {
         const auto size = static_cast<size_t>(CPKCS7::GetSignerRSAKeySize(two, i));
         EXPECT_EQ(CPKCS7::GetSignatureBlob(two, i, false)->size(), size);
         EXPECT_EQ(size, certificate == lab.der("rsa") ? 256u : 64u);
+        const auto key = CPKCS7::GetSignerRSAKey(two, i);
+        EXPECT_EQ(key.at(0), certificate == lab.der("rsa") ? 0x30 : 0x03);
+        EXPECT_EQ(std::ssize(key), CCertInfo::getPublicKeySize(certificate));
     }
     EXPECT_EQ(CPKCS7::GetSignatureBlob(two, 2, true), std::nullopt);
     EXPECT_EQ(CPKCS7::GetCertChainSize(two), 2);
@@ -134,6 +137,7 @@ TEST(CertStoreMessages, OpensslIsUnderstoodBothWays) {
     const auto secret = text("for your eyes only");
     platform::Bytes message, opened;
     ASSERT_EQ(CCertStore::EncryptMsgMulti({lab.der("rsa"), lab.der("p256")}, secret, message), 0);
+    EXPECT_EQ(CCertStore::GetCipherCert(message), 2);
     EXPECT_EQ(CCertStore::DecryptMsg(message, opened), 0);
     EXPECT_EQ(opened, secret);
 

@@ -30,10 +30,11 @@ FileTime daysAgo(int days) {
     return platform::toFileTime(time(nullptr) - days * 86400);
 }
 
-// A file in the store "CA" for as long as the object lives.
+// A file in a store for as long as the object lives.
 class Stored {
 public:
-    explicit Stored(const std::string& name) : m_file(lab::get().store() / "CA" / name) {
+    explicit Stored(const std::string& name, const char* store = "CA")
+        : m_file(lab::get().store() / store / name) {
         std::filesystem::copy_file(lab::get().file(name), m_file);
     }
     ~Stored() { std::filesystem::remove(m_file); }
@@ -60,8 +61,8 @@ TEST(Verify, SignaturesOfAllKinds) {
     const std::vector<std::string> pss = {"-keyopt", "rsa_padding_mode:pss", "-keyopt",
                                           "rsa_pss_saltlen:digest"};
     const std::pair<std::string, std::vector<std::string>> kinds[] = {
-        {"rsa", {}},           {"rsa", pss}, {"rsa", {"-noattr"}}, {"p256", {}},
-        {"p256", {"-noattr"}}, {"p384", {}}, {"p521", {}}};
+        {"rsa", {}},  {"rsa", pss},          {"rsa", {"-noattr"}}, {"rsa", {"-md", "ripemd160"}},
+        {"p256", {}}, {"p256", {"-noattr"}}, {"p384", {}},         {"p521", {}}};
     for (const auto& [signer, more] : kinds) {
         const auto message = sign(signer, more);
         for (const uint32_t checks : {uint32_t(V::integrity), everything}) {
@@ -108,6 +109,11 @@ openssl req -config /dev/null -x509 -nodes -subj '/CN=Test Signer RSA' -newkey r
 for link in 'one root' 'two one' 'one two'; do issue $link authority '-40 days' '+90 days'; done
 issue unknown one signer '-1 day' '+9 days'
 )");
+    EXPECT_EQ(check(sign("self"), {.checks = everything}), finding(V::issuerMissing));
+    {
+        const Stored trusted("self.pem", "ROOT");
+        EXPECT_EQ(check(sign("self"), {.checks = everything, .sources = V::storedLists}), 0u);
+    }
     EXPECT_EQ(check(sign("self"), {.checks = everything}), finding(V::issuerMissing));
     EXPECT_EQ(check(sign("unknown"), {.checks = everything}), finding(V::issuerMissing));
     const Stored one("one.pem"), two("two.pem");

@@ -28,7 +28,7 @@ Bytes signedBy(const std::string& signer, const std::vector<std::string>& how) {
 
 }
 
-TEST(Cms, ReadsAndChecksSignedMessages) {
+TEST(Cms, ReadsSignedMessages) {
     lab::Lab& lab = lab::get();
     struct Case {
         const char* signer;
@@ -53,11 +53,8 @@ TEST(Cms, ReadsAndChecksSignedMessages) {
         EXPECT_EQ(textOf(message->content.value()), text);
         ASSERT_EQ(message->signers.size(), 1u);
         EXPECT_EQ(message->signers[0].signatureOid, c.signature);
-        ByteView cert = verifyAttached(*message);
+        ByteView cert = signerCertificate(*message, 0);
         EXPECT_EQ(Bytes(cert.begin(), cert.end()), lab.der(c.signer));
-
-        const_cast<uint8_t&>(message->content->front()) ^= 1;
-        EXPECT_TRUE(verifyAttached(*message).empty());
     }
     Bytes detached = signedBy("rsa", {"-signer", lab.file("p256.pem"), "-inkey", lab.file("p256.key")});
     auto message = readCms(detached);
@@ -71,7 +68,7 @@ TEST(Cms, ReadsAndChecksSignedMessages) {
     for (size_t n = 0; n < detached.size(); n++) {  // nothing to expect but that it ends
         Bytes odd = detached;
         odd[n] = 0x80;
-        if (auto read = readCms(odd)) verifyAttached(*read);
+        if (auto read = readCms(odd)) signerCertificate(*read, 0);
     }
 }
 
