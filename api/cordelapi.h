@@ -422,7 +422,7 @@ int PdfTest();
 
 // --- TIFF --------------------------------------------------------------------------------------------
 
-// The file that was last asked about stays in memory until cleanupTiff.
+// The file that was last asked about stays in memory until cleanupTiff, or until another is.
 
 int SignTIFFDocument(const char* inputPath, const char* outputPath, int certIndex, const char* date,
                      SignSessionHandle session, int hashAlgorithm, const _ASN1_CERT_BLOB* chain,
@@ -437,8 +437,7 @@ int getTiffSignature(const char* path, int signatureIndex, unsigned char* data,
 int getTiffSignedData(const char* path, int signatureIndex, char* data, uint32_t* length);  // two calls
 bool isValidTiff(const char* path);
 int testTiff();
-void cleanupTiff(
-    const char* path);  // the file last asked for stays in memory until then, or until another is
+void cleanupTiff(const char* path);
 
 // --- De-Mail -----------------------------------------------------------------------------------------
 // Maps belong to the caller, who deletes them. One length serves all hashes. Begin and end are offsets in

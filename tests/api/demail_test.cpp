@@ -42,6 +42,8 @@ TEST(DeMailFunctions, SingleChangesGiveSingleFindings) {
     } const rows[] = {
         {"unsigned", "", "", 0, untouched},
         {"unsigned", "Version: 1.1", "Version: 1.2", 0x40000001, untouched},
+        {"unsigned", "Version: 1.1", "Version: 1.0", 0x40000040,
+         untouched},  // known, but the digest covers it
         {"unsigned", "sha256/", "sha512/", 0x40000002, untouched},
         {"unsigned", "v=1", "v=2", 0x40000004, untouched},
         {"unsigned", "simple/simple", "relaxed/simple", 0x40000008, untouched},
