@@ -302,6 +302,31 @@ Element documentTypes() {
                           "Document open mode: DISABLED, OPEN")})});
 }
 
+std::vector<Element> joined(std::vector<Element> elements, const std::vector<Element>& more) {
+    elements.insert(elements.end(), more.begin(), more.end());
+    return elements;
+}
+
+// What an operator gets to see before it is signed; `more` are the keys of one kind of engine.
+template <class Engine>
+Element review(const std::vector<Element>& more) {
+    return group("review", "Sampling inspection settings",
+                 joined(joined({value("reviewdocuments", &Engine::IsReviewEnabled, &Engine::SetReviewEnabled,
+                                      "Sampling inspection activated: false, true"),
+                                value("opendocuments", &Engine::IsOpenDocuments, &Engine::SetOpenDocuments,
+                                      "Open documents automatically: false, true"),
+                                value("probability", &Engine::GetProbability, &Engine::SetProbability,
+                                      "Probability of selection of documents in percent")},
+                               more),
+                        {documentTypes()}));
+}
+
+template <class Engine>
+Element checkEveryBatch() {
+    return value("checkeverybatch", &Engine::IsCheckEveryBatch, &Engine::SetCheckEveryBatch,
+                 "Check at least one document in the batch: false, true");
+}
+
 Element filestore() {
     using Engine = CFilestoreProperties;
     return section(
@@ -330,14 +355,7 @@ Element filestore() {
                       "Backup of documents before signature creation: false, true"),
                 value("scansubfolders", &Engine::IsRecursiveSearch, &Engine::SetRecursiveSearch,
                       "Search subfolders in input directory: false, true")}),
-         group("review", "Sampling inspection settings",
-               {value("reviewdocuments", &Engine::IsReviewEnabled, &Engine::SetReviewEnabled,
-                      "Sampling inspection activated: false, true"),
-                value("opendocuments", &Engine::IsOpenDocuments, &Engine::SetOpenDocuments,
-                      "Open documents automatically: false, true"),
-                value("probability", &Engine::GetProbability, &Engine::SetProbability,
-                      "Probability of selection of documents in percent"),
-                documentTypes()}),
+         review<Engine>({}),
          value("priority", &Engine::GetPriority, &Engine::SetPriority, "Search every n seconds"),
          value("batchsize", &Engine::GetBatchsize, &Engine::SetBatchsize,
                "Maximum number of documents per search"),
@@ -354,26 +372,22 @@ Element filestore() {
 }
 
 // The two Kofax engines share most of their keys; `more` are those that only the capture XML engine has.
-std::vector<Element> kofaxContainers(std::vector<Element> moreIndex, std::vector<Element> moreBehaviour,
-                                     std::vector<Element> moreReview) {
+std::vector<Element> kofaxContainers(const std::vector<Element>& moreIndex,
+                                     const std::vector<Element>& moreBehaviour,
+                                     const std::vector<Element>& moreReview) {
     using Engine = CKofaxEngineDescriptor;
-    auto with = [](std::vector<Element> elements, const std::vector<Element>& more) {
-        elements.insert(elements.end(), more.begin(), more.end());
-        return elements;
-    };
-    moreReview.push_back(documentTypes());
     return {group("index", "Definition of the directories for indexfiles",
-                  with({value("in", &Engine::GetIdxSrcDir, &Engine::SetIdxSrcDir,
-                              "Input directory for the indexfiles"),
-                        value("out", &Engine::GetIdxOutDir, &Engine::SetIdxOutDir,
-                              "Output directory for the indexfiles"),
-                        value("error", &Engine::GetIdxErrDir, &Engine::SetIdxErrDir,
-                              "Error directory for the indexfiles for which an error has occurred"),
-                        value("spool", &Engine::GetIdxSpoolDir, &Engine::SetIdxSpoolDir,
-                              "Working directory for the indexfiles"),
-                        value("backup", &Engine::GetIdxBkupDir, &Engine::SetIdxBkupDir,
-                              "Backup directory for the indexfiles")},
-                       moreIndex)),
+                  joined({value("in", &Engine::GetIdxSrcDir, &Engine::SetIdxSrcDir,
+                                "Input directory for the indexfiles"),
+                          value("out", &Engine::GetIdxOutDir, &Engine::SetIdxOutDir,
+                                "Output directory for the indexfiles"),
+                          value("error", &Engine::GetIdxErrDir, &Engine::SetIdxErrDir,
+                                "Error directory for the indexfiles for which an error has occurred"),
+                          value("spool", &Engine::GetIdxSpoolDir, &Engine::SetIdxSpoolDir,
+                                "Working directory for the indexfiles"),
+                          value("backup", &Engine::GetIdxBkupDir, &Engine::SetIdxBkupDir,
+                                "Backup directory for the indexfiles")},
+                         moreIndex)),
             group("documents", "Definition of the directories for documents",
                   {value("in", &Engine::GetDocSrcDir, &Engine::SetDocSrcDir,
                          "Input directory for the documents to be signed"),
@@ -384,27 +398,18 @@ std::vector<Element> kofaxContainers(std::vector<Element> moreIndex, std::vector
                    value("backup", &Engine::GetDocBkupDir, &Engine::SetDocBkupDir,
                          "Backup directory for the unsigned documents")}),
             group("behaviour", "Behaviour settings",
-                  with({keyword("errorstrategy", &Engine::GetErrorStrategy, &Engine::SetErrorStrategy,
-                                keywords::errorStrategy, "Errorstrategy: REJECT_BATCH, REJECT_DOCUMENT"),
-                        value("backupdoc", &Engine::IsBackupEnabled, &Engine::SetEnableBackup,
-                              "Backup of documents before signature creation: false, true"),
-                        value("backupidx", &Engine::IsBackupIndex, &Engine::SetBackupIndex,
-                              "Backup of indexfile before signature creation: false, true"),
-                        value("idxpriority", &Engine::GetIdxPriority, &Engine::SetIdxPriority,
-                              "Search indexfile every n seconds"),
-                        value("docpriority", &Engine::GetDocPriority, &Engine::SetDocPriority,
-                              "Search document every n seconds")},
-                       moreBehaviour)),
-            group("review", "Sampling inspection settings",
-                  with({value("reviewdocuments", &Engine::IsReviewEnabled, &Engine::SetReviewEnabled,
-                              "Sampling inspection activated: false, true"),
-                        value("opendocuments", &Engine::IsOpenDocuments, &Engine::SetOpenDocuments,
-                              "Open documents automatically: false, true"),
-                        value("probability", &Engine::GetProbability, &Engine::SetProbability,
-                              "Probability of selection of documents in percent"),
-                        value("checkeverybatch", &Engine::IsCheckEveryBatch, &Engine::SetCheckEveryBatch,
-                              "Check at least one document in the batch: false, true")},
-                       moreReview))};
+                  joined({keyword("errorstrategy", &Engine::GetErrorStrategy, &Engine::SetErrorStrategy,
+                                  keywords::errorStrategy, "Errorstrategy: REJECT_BATCH, REJECT_DOCUMENT"),
+                          value("backupdoc", &Engine::IsBackupEnabled, &Engine::SetEnableBackup,
+                                "Backup of documents before signature creation: false, true"),
+                          value("backupidx", &Engine::IsBackupIndex, &Engine::SetBackupIndex,
+                                "Backup of indexfile before signature creation: false, true"),
+                          value("idxpriority", &Engine::GetIdxPriority, &Engine::SetIdxPriority,
+                                "Search indexfile every n seconds"),
+                          value("docpriority", &Engine::GetDocPriority, &Engine::SetDocPriority,
+                                "Search document every n seconds")},
+                         moreBehaviour)),
+            review<Engine>(joined({checkEveryBatch<Engine>()}, moreReview))};
 }
 
 Element kofax() {
@@ -466,16 +471,7 @@ Element kodak() {
                                  "Backup of documents before signature creation: false, true"),
                            value("priority", &Engine::GetPriority, &Engine::SetPriority,
                                  "Search document every n seconds")}),
-                    group("review", "Sampling inspection settings",
-                          {value("reviewdocuments", &Engine::IsReviewEnabled, &Engine::SetReviewEnabled,
-                                 "Sampling inspection activated: false, true"),
-                           value("opendocuments", &Engine::IsOpenDocuments, &Engine::SetOpenDocuments,
-                                 "Open documents automatically: false, true"),
-                           value("probability", &Engine::GetProbability, &Engine::SetProbability,
-                                 "Probability of selection of documents in percent"),
-                           value("checkeverybatch", &Engine::IsCheckEveryBatch, &Engine::SetCheckEveryBatch,
-                                 "Check at least one document in the batch: false, true"),
-                           documentTypes()})});
+                    review<Engine>({checkEveryBatch<Engine>()})});
 }
 
 Element network() {

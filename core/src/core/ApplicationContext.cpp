@@ -27,13 +27,13 @@ ApplicationContext::ApplicationContext(const wxString&, const wxString&)
 
 ApplicationContext::ApplicationContext(const wxString& applicationName, const wxString& version,
                                        const wxString& applicationHome, const wxString& settingsHome)
-    : m_applicationName(applicationName),
-      m_version(version),
-      m_applicationHome(applicationHome),
-      m_settingsHome(settingsHome),
-      m_configfile(wxFileName(settingsHome, ConfigName()).GetFullPath()),
-      m_readerConfigLocation(wxFileName(settingsHome, "readers.xml").GetFullPath()) {
+    : m_GetApplicationHome(applicationHome),
+      m_GetSettingsHome(settingsHome),
+      m_GetConfigfile(wxFileName(settingsHome, ConfigName()).GetFullPath()),
+      m_GetReaderConfigLocation(wxFileName(settingsHome, "readers.xml").GetFullPath()),
+      m_applicationName(applicationName),
+      m_version(version) {
     wxFileName resources = wxFileName::DirName(applicationHome);
     resources.AppendDir("xml");
-    m_resourcePath = resources.GetFullPath();
+    SetRessourcePath(resources.GetFullPath());
 }

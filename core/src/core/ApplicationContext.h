@@ -1,6 +1,6 @@
 #pragma once
 
-#include <wx/string.h>
+#include "core/src/config/Setting.h"
 
 // Names and paths of one installation. The host builds it, may adjust it, and keeps it alive as long as the
 // core that reads it.
@@ -16,42 +16,26 @@ public:
     ApplicationContext(const wxString& applicationName, const wxString& version,
                        const wxString& applicationHome, const wxString& settingsHome);
 
-    const wxString& GetApplicationName() const { return m_applicationName; }
-    const wxString& GetAppname() const { return m_applicationName; }
-    const wxString& GetVersion() const { return m_version; }
+    wxString GetApplicationName() const { return m_applicationName; }
+    wxString GetAppname() const { return m_applicationName; }
+    wxString GetVersion() const { return m_version; }
 
-    const wxString& GetInstanceId() const { return m_instanceId; }
-    void SetInstanceId(const wxString& id) { m_instanceId = id; }
+    CONFIG_SETTING(wxString, GetInstanceId, SetInstanceId);
+    CONFIG_SETTING(wxString, GetHostname, SetHostname);
+    CONFIG_SETTING(wxString, GetSignMeServiceName, SetSignMeServiceName);
+    CONFIG_SETTING(wxString, GetLanguage, SetLanguage, "DE");  // or "EN", "PL"
 
     // The homes only: the paths below them, computed by the constructor, stay as they are.
-    const wxString& GetApplicationHome() const { return m_applicationHome; }
-    void SetApplicationHome(const wxString& home) { m_applicationHome = home; }
-    const wxString& GetSettingsHome() const { return m_settingsHome; }
-    void SetSettingsHome(const wxString& home) { m_settingsHome = home; }
+    CONFIG_SETTING(wxString, GetApplicationHome, SetApplicationHome);
+    CONFIG_SETTING(wxString, GetSettingsHome, SetSettingsHome);
 
-    const wxString& GetConfigfile() const { return m_configfile; }
-    void SetConfigfile(const wxString& file) { m_configfile = file; }
-    const wxString& GetReaderConfigLocation() const { return m_readerConfigLocation; }
-    void SetReaderConfigLocation(const wxString& file) { m_readerConfigLocation = file; }
-    // A folder, with its last separator.
-    const wxString& GetRessourcePath() const { return m_resourcePath; }
-    void SetRessourcePath(const wxString& folder) { m_resourcePath = folder; }
+    CONFIG_SETTING(wxString, GetConfigfile, SetConfigfile);
+    CONFIG_SETTING(wxString, GetReaderConfigLocation, SetReaderConfigLocation);
+    CONFIG_SETTING(wxString, GetRessourcePath, SetRessourcePath);  // a folder, with its last separator
     // The name of the policy file below the resource path.
-    const wxString& GetAlgorithmSuitability() const { return m_algorithmSuitability; }
-    void SetAlgorithmSuitability(const wxString& name) { m_algorithmSuitability = name; }
-
-    // "DE", "EN" or "PL".
-    const wxString& GetLanguage() const { return m_language; }
-    void SetLanguage(const wxString& code) { m_language = code; }
-    const wxString& GetHostname() const { return m_hostname; }
-    void SetHostname(const wxString& name) { m_hostname = name; }
-    const wxString& GetSignMeServiceName() const { return m_signMeServiceName; }
-    void SetSignMeServiceName(const wxString& name) { m_signMeServiceName = name; }
+    CONFIG_SETTING(wxString, GetAlgorithmSuitability, SetAlgorithmSuitability,
+                   "AlgorithmSuitabilityPolicy.xml");
 
 private:
-    wxString m_applicationName, m_version, m_instanceId, m_applicationHome, m_settingsHome;
-    wxString m_configfile, m_readerConfigLocation, m_resourcePath;
-    wxString m_algorithmSuitability = "AlgorithmSuitabilityPolicy.xml";
-    wxString m_language = "DE";
-    wxString m_hostname, m_signMeServiceName;
+    wxString m_applicationName, m_version;
 };
