@@ -43,6 +43,10 @@ private:
     std::string List(const CPdfObj& dictionary, std::string_view key) const;
     void AddToList(CPdfObj& dictionary, std::string_view key, const References& added);
     void AddToSignature(const std::string& key, const Material& added);
+    // Updates have CR LF, but the store ends its lines as the document does.
+    void AdaptLineEnds(CPdfObj& obj) const {
+        obj.SetContent(CTokHelp::replaceAll(obj.GetContent(), "\r\n", m_pdf.the_line_end()));
+    }
 
     CPdf& m_pdf;
     CPdfUpdate m_update;
@@ -143,8 +147,9 @@ int Store::Extend(std::span<const pdf_dss_struct> entries) {
             for (size_t kind = 0; kind < kinds.size(); ++kind) {
                 const std::string data = base64_decode(entry.*kinds[kind].base64);
                 if (data.empty()) continue;
-                const CPdfObj& stream = m_update.AddObject(
-                    concat("<<\r\n/Length ", data.size(), "\r\n>>\r\nstream\r\n", data, "\r\nendstream"));
+                CPdfObj& stream = m_update.AddObject(concat("<<\r\n/Length ", data.size(), "\r\n>>"));
+                AdaptLineEnds(stream);
+                stream.AddStream(data);
                 added[kind].push_back(stream.GetObjNum());
                 all[kind].push_back(stream.GetObjNum());
             }
@@ -152,6 +157,8 @@ int Store::Extend(std::span<const pdf_dss_struct> entries) {
         if (!isEmpty(added)) AddToSignature(keys[signature], added);
     }
     for (size_t kind = 0; kind < kinds.size(); ++kind) AddToList(*m_dss, kinds[kind].documentKey, all[kind]);
+    AdaptLineEnds(*m_dss);
+    AdaptLineEnds(*m_vri);
     m_update.Write(false);
     return 0;
 }

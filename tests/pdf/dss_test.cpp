@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
 #include "pdf/Numbers.h"
@@ -109,6 +111,19 @@ TEST(PdfDss, ExtendsStoresOfOtherPrograms) {
         CPdfObj direct;
         direct.SetContent(value);
         EXPECT_EQ(entry(object ? object : &direct, "/Cert"), c.certificates);
+    }
+}
+
+TEST(PdfDss, EndsItsLinesAsTheDocumentDoes) {
+    const samples::Folder folder;
+    for (const char end : {'\n', '\r'}) {
+        std::string text = samples::pdf({"<</Type/Catalog/Pages 2 0 R>>", pages, field, signature});
+        std::ranges::replace(text, '\n', end);
+        const std::string path = folder.write("in.pdf", text);
+        ASSERT_EQ(c_pdf_dss::append_dss(path, path, material(), true), 0);
+        EXPECT_TRUE(lab::pdfSound(path));
+        const Store store(path);
+        EXPECT_NE(store.dss->GetContent().find(std::string("<<") + end + "/VRI"), std::string::npos);
     }
 }
 
