@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iostream>
 
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
@@ -15,10 +16,14 @@ std::string entry(const CPdfObj& obj, std::string_view key) {
     return found ? std::move(found->value) : std::string();
 }
 
-std::string literalText(std::string_view value) {
-    std::string text(CPdfHelper::StripBrackets(value));
+std::string unescaped(std::string_view escaped) {
+    std::string text(escaped);
     CTokHelp::unescapeLiteralString(text);
     return text;
+}
+
+std::string literalText(std::string_view value) {
+    return unescaped(CPdfHelper::StripBrackets(value));
 }
 
 // The name behind the first solidus: "Helv" of "/Helv 0 Tf 0 g".
@@ -113,15 +118,27 @@ void CPdfFieldContainer::UpdateChangedFields(CPdfUpdate& update) const {
     }
 }
 
-bool CPdfFieldContainer::ExportTextFields(const std::string& path) const {
+std::string CPdfFieldContainer::ListTextFields() const {
+    const auto onOneLine = [](std::string_view text) {
+        const std::string escaped = CPdfHelper::CreateLiteralEscapeSeq(text);
+        return CTokHelp::replaceAll(CTokHelp::replaceAll(escaped, "\r", "\\r"), "\n", "\\n");
+    };
     int count = 0;
     std::string lines;
     for (const auto& field : m_fields) {
         if (!field.IsText()) continue;
         ++count;
-        lines += concat(field.name, "=", field.value, "\r\n");
+        lines += concat(onOneLine(field.name), "=", onOneLine(field.value), "\r\n");
     }
-    return platform::writeFile(path, platform::bytesOf(concat("FieldCount=", count, "\r\n", lines)));
+    return concat("FieldCount=", count, "\r\n", lines);
+}
+
+bool CPdfFieldContainer::ExportTextFields(const std::string& path) const {
+    return platform::writeFile(path, platform::bytesOf(ListTextFields()));
+}
+
+void CPdfFieldContainer::PrintTextFields() const {
+    std::cout << ListTextFields() << std::flush;
 }
 
 bool CPdfFieldContainer::LoadValues(const std::string& path) {
@@ -133,7 +150,7 @@ bool CPdfFieldContainer::LoadValues(const std::string& path) {
         rest.remove_prefix(std::min(line.size() + 1, rest.size()));
         if (line.ends_with('\r')) line.remove_suffix(1);
         const size_t sign = line.find('=');
-        if (sign != line.npos) SetNewValue(line.substr(0, sign), std::string(line.substr(sign + 1)));
+        if (sign != line.npos) SetNewValue(unescaped(line.substr(0, sign)), unescaped(line.substr(sign + 1)));
     }
     return true;
 }

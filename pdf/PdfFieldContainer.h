@@ -32,12 +32,15 @@ public:
     // Puts the new values into the fields and draws their texts anew.
     void UpdateChangedFields(CPdfUpdate& update) const;
 
-    // Lines "name=value" of the text fields, behind a line with their number. False when the file fails.
+    // Lines "name=value" of the text fields, behind a line with their number. The texts have the escapes of
+    // PDF strings, so each fits on its line. False when the file fails.
     bool ExportTextFields(const std::string& path) const;
+    void PrintTextFields() const;  // to the standard output
     bool LoadValues(const std::string& path);
 
 private:
     void ReadFonts(const CPdf& pdf);
+    std::string ListTextFields() const;
     std::string FontResource(const CPdfField& field) const;
 
     std::vector<CPdfField> m_fields;

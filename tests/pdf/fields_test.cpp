@@ -67,6 +67,16 @@ TEST(PdfFields, ValuesGoThroughAFile) {
     EXPECT_TRUE(fields.IsChanged());
     EXPECT_EQ(fields.GetFields()[1].newValue, "a=b");
     EXPECT_FALSE(fields.LoadValues(folder.file("none")));
+
+    // A text of several lines comes back whole.
+    CPdf second;
+    ASSERT_EQ(second.ParseContent(samples::pdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages>>",
+                                                "<</FT/Tx/T(a)/V(1\\n\\(2\\) C:\\\\new)>>"})),
+              0);
+    CPdfFieldContainer lines(second);
+    ASSERT_TRUE(lines.ExportTextFields(list));
+    ASSERT_TRUE(lines.LoadValues(list));
+    EXPECT_EQ(lines.GetFields()[0].newValue, "1\n(2) C:\\new");
 }
 
 TEST(PdfFields, DocumentWithoutFieldsStaysAsItIs) {
