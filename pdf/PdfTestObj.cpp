@@ -111,8 +111,8 @@ int CPdfTestObj::TestIt() {
     return 0;
 }
 
-std::vector<std::string> CPdfTestObj::Test_ReadDictionaryEntry2() {
-    std::vector<std::string> failed;
+CPdfTestObj::Failures CPdfTestObj::Test_ReadDictionaryEntry2() {
+    Failures failed;
     for (const auto& c : searchCases) {
         auto found = CPdfObj::ReadDictionaryEntry2(c.text, c.key, {.names = c.names});
         if (found) {

@@ -122,90 +122,13 @@ TEST(PdfObj, References) {
     EXPECT_EQ(CPdfObj::check_object_type("3 0 obj <</A 1>>"), CPdfObj::Unknown);
 }
 
-TEST(PdfHelper, ReadsNumbers) {
-    struct Case {
-        const char* text;
-        bool isReal;
-        double value;
-        size_t consumed;
-    };
-    const Case cases[] = {{"1", false, 1, 1},          {" 123 ", false, 123, 4}, {"1.0", true, 1, 3},
-                          {"1.", true, 1, 2},          {" .1", true, 0.1, 3},    {".", true, 0, 1},
-                          {" 123.5 ", true, 123.5, 6}, {"1 23", false, 1, 1},    {" 12 3 ", false, 12, 3},
-                          {"1 ]", false, 1, 1},        {"1]", false, 1, 1},      {"+5", false, 5, 2},
-                          {"-.5", true, -0.5, 3}};
-    for (const auto& c : cases) {
-        const auto number = CPdfHelper::ReadNumber(c.text);
-        ASSERT_TRUE(number) << c.text;
-        EXPECT_EQ(number->isReal, c.isReal) << c.text;
-        EXPECT_EQ(number->isReal ? number->real : number->integer, c.value) << c.text;
-        EXPECT_EQ(number->consumed, c.consumed) << c.text;
-    }
-    for (const char* text : {"", " ", "1A3", "ABC"}) EXPECT_FALSE(CPdfHelper::ReadNumber(text)) << text;
-
-    EXPECT_FALSE(CPdfHelper::ReadPairOfNumbers("1"));
-    EXPECT_EQ(CPdfHelper::ReadPairOfNumbers("1 2")->second.integer, 2);
-    EXPECT_EQ(CPdfHelper::GetNumArraySize("[1 2] "), 2);
-    EXPECT_EQ(CPdfHelper::GetNumArraySize(" 1 2 "), 2);
-    EXPECT_EQ(CPdfHelper::GetNumArraySize(" [123]"), 1);
-    EXPECT_EQ(CPdfHelper::GetNumArraySize("[1 A 3]"), std::nullopt);
-}
-
+// Beside the cases of the library's self test.
 TEST(PdfHelper, ReadsObjects) {
-    using Kind = CPdfHelper::Kind;
-    struct Case {
-        const char* text;
-        Kind kind;  // None: not readable
-        size_t consumed;
-    };
-    const Case cases[] = {{"false", Kind::Boolean, 5},
-                          {"1", Kind::Number, 1},
-                          {"1.5", Kind::Number, 3},
-                          {"nULL", Kind::Null, 4},
-                          {"(huhu)", Kind::String, 6},
-                          {"<AFFE9815>", Kind::String, 10},
-                          {"/Name123", Kind::Name, 8},
-                          {"[ 1 2 3 ]", Kind::Array, 9},
-                          {" [ 1 2 3 ]", Kind::Array, 10},
-                          {"<< /Dict >>", Kind::Dictionary, 11},
-                          {" << /Dict >>", Kind::Dictionary, 12},
-                          {" << Dict >>", Kind::None, 0},
-                          {"<< /Dict >>stream zeug endstream", Kind::Stream, 22},
-                          {"13 0 R", Kind::Reference, 6},
-                          {" 13 0 R", Kind::Reference, 7}};
-    for (const auto& c : cases) {
-        const auto object = CPdfHelper::ReadObject(c.text).value_or(CPdfHelper::Object());
-        EXPECT_EQ(object.kind, c.kind) << c.text;
-        EXPECT_EQ(object.consumed, c.consumed) << c.text;
-    }
+    EXPECT_EQ(CPdfHelper::ReadNumber("+5")->integer, 5);
+    EXPECT_EQ(CPdfHelper::ReadNumber("-.5")->real, -0.5);
+    EXPECT_FALSE(CPdfHelper::ReadNumber(" "));
     EXPECT_FALSE(CPdfHelper::ReadObject(std::string(1'000'000, '[')));
-
-    for (const char* text : {"[ 1 2 3]", "[1 2 3 ]", " [ 1 2 3]"})
-        EXPECT_EQ(CPdfHelper::ReadArray(text), text);
-    EXPECT_FALSE(CPdfHelper::ReadArray("[ /test1 2 <<dict>>]"));
-    EXPECT_EQ(CPdfHelper::ReadArrayElement("[ 1 2 3]", 2), "3");
-    EXPECT_FALSE(CPdfHelper::ReadArrayElement("[ 1 2 3]", 3));
-    for (const char* text : {"<< /test 113 >>", " << /test 113 >>"})
-        EXPECT_EQ(CPdfHelper::ReadDict(text), text);
-    for (const char* text : {"[ 1 2 3]", "<< /test 113 >", "<< test >>"})
-        EXPECT_FALSE(CPdfHelper::ReadDict(text));
-    EXPECT_FALSE(CPdfHelper::ReadString("Abc12"));
     EXPECT_EQ(CPdfHelper::ReadString("(A(B)\\)12 3) x"), "(A(B)\\)12 3)");
-}
-
-TEST(PdfHelper, ReadsEntriesAndFrames) {
-    const std::string text = "<</Test1 12 0 R /Test2 [1 2 3] /Test3 << /dict >> /Test4 (huhu)>>";
-    const auto entry = CPdfHelper::ReadDictEntry(text, "/Test4");
-    ASSERT_TRUE(entry);
-    EXPECT_EQ(entry->value, "(huhu)");
-    EXPECT_EQ(entry->keyPos, 50u);
-    EXPECT_EQ(entry->valueEnd, 63u);
-    EXPECT_EQ(CPdfHelper::ReadDictEntry("<</TestKey 1109 >>", "TestKey")->valueEnd, 15u);
-    EXPECT_FALSE(CPdfHelper::ReadDictEntry("<</Test3 << dict >> /Test4 (huhu)>>", "/Test4"));
-
-    EXPECT_EQ(CPdfHelper::ReadTrailerDict("xref \r\n 1 2 N \r\n trailer\r\n<< /Size 123\r\n>>\r\n Startxref"),
-              "<< /Size 123\r\n>>");
-    EXPECT_EQ(CPdfHelper::GetObjectContent("59 0 obj1234 endobj"), "1234 ");
     EXPECT_FALSE(CPdfHelper::GetObjectContent("59 0 obj1234"));
     EXPECT_TRUE(CPdfHelper::IsDictionary(" <</A<</B 1>>>>\n"));
     EXPECT_FALSE(CPdfHelper::IsDictionary("<</A 1>> 5"));
