@@ -4,6 +4,7 @@
 #include "api/Settings.h"
 #include "crypto/PKCS7.h"
 #include "pdf/PdfHelper.h"
+#include "platform/Cms.h"
 #include "platform/Files.h"
 
 using api::logger;
@@ -123,6 +124,10 @@ int MergeTimestamp(const char* inputPath, const char* outputPath, int certIndex,
     const auto given = api::view(signature, reservedSize);
     const auto message = given.first(CPdfHelper::getSeqLength(platform::textOf(given)));
     platform::Bytes value(message.begin(), message.end());
+    // Another date or text than the signature was made with gives another document.
+    const auto read = platform::readCms(value);
+    if (!read || !CordelCrypto::CPKCS7::FitsContent(*read, platform::bytesOf(signer.GetPreparedBytes())))
+        return scope.result(CSignMessage::noSignature);
     const auto stamp = api::view(token, static_cast<size_t>(std::max(tokenLength, 0)));
     if (!CordelCrypto::CPKCS7::AddTimeStamp(value, stamp)) return scope.result(CSignMessage::noSignature);
     uint32_t length = 0;

@@ -90,6 +90,9 @@ TEST(PdfSteps, TimestampIsFetchedByTheCaller) {
     ASSERT_EQ(
         GetTimestampRFC3161FromHash(digest.data(), 32, get().tsaUrl().c_str(), 1, token.data(), &tokenLength),
         0);
+    EXPECT_EQ(MergeTimestamp(input.c_str(), output.c_str(), lab::rsa, "Other", "", "A", date,
+                             signature.data(), room, token.data(), static_cast<int>(tokenLength)),
+              -94);
     ASSERT_EQ(MergeTimestamp(input.c_str(), output.c_str(), lab::rsa, "", "", "A", date, signature.data(),
                              room, token.data(), static_cast<int>(tokenLength)),
               0);
