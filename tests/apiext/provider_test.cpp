@@ -133,11 +133,10 @@ TEST_F(Provider, SignsPdfDocumentsWithAllTheirTexts) {
     }
 
     m_provider.SetAddDSSInformationToPDF(true);
-    EXPECT_EQ(
-        m_provider
-            .SignDocument(path("page.pdf"), path("signed.pdf"), &descriptor, signer(lab::p256), session.get())
-            .getErrorCode(),
-        -1409);
+    const auto status = m_provider.SignDocument(path("page.pdf"), path("signed.pdf"), &descriptor,
+                                                signer(lab::p256), session.get());
+    EXPECT_EQ(status.getErrorCode(), -1409);
+    EXPECT_EQ(status.getSeverity(), 4);  // no document could be signed, so the server stops
 }
 
 TEST_F(Provider, RefusesWhatCannotBeSigned) {
