@@ -15,6 +15,7 @@ using Quillmark::Configuration::CConfiguration;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Not;
 
 TEST_F(Core, OnlyARunningCorePausesAndOnlyAPausedOneResumes) {
     StartApp();
@@ -128,6 +129,7 @@ TEST_F(Core, ServiceSpeaksTheLanguageOfItsConfiguration) {
     StartApp("<language>POLISH</language>");
     EXPECT_EQ(CMsg::m_iLanguage, 0);
     EXPECT_EQ(m_context->GetLanguage(), "PL");
+    EXPECT_THAT(m_events.Take(), Not(Contains(CMsg::Format(10369, "resources/ERRORCODES-PL.xml"))));
     StartApp("<language>GERMAN</language>");
     EXPECT_EQ(CMsg::m_iLanguage, 1);
     EXPECT_EQ(m_context->GetLanguage(), "DE");
