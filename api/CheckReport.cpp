@@ -94,7 +94,6 @@ int api::report(Report kind, int result, char* buffer, int signatureIndex) {
 
 CordelCrypto::CVerifyMsg::Options api::checkOptions(uint32_t checks, uint32_t revocation,
                                                     const char* revocationLocation, int validityModel) {
-    constexpr int chainModel = 1;
     return {.checks = checks,
             .sources = revocation,
             .location = textOf(revocationLocation),

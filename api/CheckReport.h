@@ -16,8 +16,10 @@ std::string checkReport(Report kind, int result, int signatureIndex = -1);
 /// Writes the report, if there is room for one, and gives the result back.
 int report(Report kind, int result, char* buffer, int signatureIndex = -1);
 
-/// From the arguments of a check function.
+/// From the arguments of a check function. Any other model is the shell model.
+constexpr int chainModel = 1;
 CordelCrypto::CVerifyMsg::Options checkOptions(uint32_t checks, uint32_t revocation,
-                                               const char* revocationLocation, int validityModel);
+                                               const char* revocationLocation,
+                                               int validityModel = chainModel);
 
 }

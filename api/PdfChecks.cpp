@@ -26,7 +26,6 @@ namespace {
 
 constexpr int none = -1;
 constexpr int noSuchSignature = -2;
-constexpr int chainModel = 1;
 constexpr uint32_t checkName = 0x2;
 constexpr uint32_t otherName = 0x20;
 
@@ -98,6 +97,7 @@ int checkSignature(CPdf& pdf, int index, CVerifyMsg::Options options, Report kin
                 stated != CordelCrypto::CHash::calculateHashBin(content, sha1))
                 result |= static_cast<int>(0x80000000 | CVerifyMsg::badSignature);
         } else if (is("/etsi.rfc3161")) {
+            options.signingTime.reset();  // the stamp's own time
             result = CVerifyMsg::CheckTSR(bytesOf(message), content, options);
         } else {
             result = CVerifyMsg::CheckSign(bytesOf(message), content, options);
@@ -140,8 +140,8 @@ int CheckSignature(const char* path, int signatureIndex, uint32_t checks, uint32
     constexpr size_t longestPath = 256;
     constexpr int pathTooLong = -1007;
     if (textOf(path).size() > longestPath) return pathTooLong;
-    return checkOne(path, signatureIndex, checkOptions(checks, revocation, revocationLocation, chainModel),
-                    Report::pdf, report);
+    return checkOne(path, signatureIndex, checkOptions(checks, revocation, revocationLocation), Report::pdf,
+                    report);
 }
 API_ALIAS(CheckSignature);
 
@@ -156,7 +156,7 @@ int CheckSignatures(const char* path, uint32_t checks, uint32_t revocation, cons
     CPdf pdf;
     const int error = pdf.Open(textOf(path));
     const int count = error ? 0 : pdf.PdfGetNumSignatures();
-    const auto options = checkOptions(checks, revocation, revocationLocation, chainModel);
+    const auto options = checkOptions(checks, revocation, revocationLocation);
     int result = error ? error : count ? 0 : none;
     std::string text = error ? "" : countText(count) + (count ? "" : nothingToCheck);
     for (int i = 0; i < count; ++i) {

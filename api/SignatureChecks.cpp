@@ -61,10 +61,8 @@ std::optional<Bytes> digestOf(const std::string& path, int algorithm) {
 
 int CheckDetachedSignature(const char* dataPath, const char* signaturePath, uint32_t checks,
                            uint32_t revocation, const char* revocationLocation, char* report) {
-    constexpr int chainModel = 1;
-    return checkDetached(dataPath, signaturePath,
-                         checkOptions(checks, revocation, revocationLocation, chainModel), Report::detached,
-                         report);
+    return checkDetached(dataPath, signaturePath, checkOptions(checks, revocation, revocationLocation),
+                         Report::detached, report);
 }
 API_ALIAS(CheckDetachedSignature);
 

@@ -38,6 +38,7 @@ Bytes fromBase64(std::string_view text) {
     return der.starts_with('\x30') ? Bytes(der.begin(), der.end()) : Bytes();
 }
 
+// The result counts when nothing came.
 int loadHttp(const std::string& url, const std::string& proxy, Bytes& crl) {
     platform::HttpRequest request;
     request.url = url;
@@ -50,12 +51,10 @@ int loadHttp(const std::string& url, const std::string& proxy, Bytes& crl) {
             return -273;
         case platform::HttpReply::init:
             return -264;
-        case platform::HttpReply::connect:
-            return -265;
         case platform::HttpReply::clientCert:
             return -275;
-        default:
-            return 0;
+        default:  // a server that can't be reached just has no list: callers add findings to that result
+            return CCrl::notLoaded;
     }
 }
 
@@ -131,7 +130,7 @@ int CCrl::LoadCrl(const std::string& url, const Access& access, Bytes& crl) {
     }
     if (crl.empty()) {
         logger.error("no revocation list at ", url);
-        return result ? result : notLoaded;
+        return result;
     }
     if (crl[0] != 0x30)
         if (auto decoded = fromBase64(textOf(crl)); !decoded.empty()) crl = std::move(decoded);

@@ -31,6 +31,10 @@ TEST(Crl, LoadedFromFilesAndServers) {
     lab::run({"openssl", "crl", "-inform", "DER", "-in", lab.file("ca.crl"), "-out", lab.file("ca.crl.pem")});
     EXPECT_EQ(load("file://" + lab.file("ca.crl.pem").string()), crl);
 
+    platform::Bytes unreachable;
+    EXPECT_EQ(CCrl::LoadCrl("http://127.0.0.1:" + std::to_string(freePort()) + "/ca.crl", {}, unreachable),
+              CCrl::notLoaded);
+
     lab.server.on("/sorry", [](const lab::Request&) { return lab::Response{"<html>no such list</html>"}; });
     for (const auto& nothing : {std::string("file:///missing.crl"), lab.server.url("/sorry"),
                                 std::string("https://crl.invalid/ca.crl"), std::string("")}) {
