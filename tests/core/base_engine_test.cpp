@@ -137,7 +137,7 @@ TEST_F(BaseEngine, EachKindOfDocumentHasItsSettings) {
     };
     for (const auto& expected : cases) {
         m_modes->SetBinaryMode(Modes::SMIME_DETACHED);
-        (m_modes->*expected.setMode)(expected.mode);
+        std::invoke(expected.setMode, m_modes, expected.mode);
         ASSERT_EQ(Start(), EngineSuccess);
         CTaskDescriptor task = Task(expected.document);
         m_engine.Sign(&task, &m_result);
