@@ -42,13 +42,16 @@ double rawSignature() {
 
 void folder(benchmark::State& state) {
     lab::Server server;
+    server.start();  // makes the lab, whose cost is not the server's
+    server.stop(SIGTERM);
     for (auto _ : state) {
+        // Starting costs the same for one document as for many.
+        const double begin = childSeconds();
+        server.drop("first.pdf", lab::onePagePdf("page"));
         server.start();
+        if (!server.finishes()) state.SkipWithError("not started");
         server.stop(SIGTERM);
-        const double start = childSeconds();  // a start without documents
-        server.start();
-        server.stop(SIGTERM);
-        const double idle = childSeconds() - start;
+        const double starting = childSeconds() - begin;
         for (int i = 0; i < documents; ++i)
             server.drop(std::to_string(10000 + i) + ".pdf", lab::onePagePdf("page"));
         const double before = childSeconds();
@@ -58,7 +61,8 @@ void folder(benchmark::State& state) {
         if (!server.finishes(300)) state.SkipWithError("not finished");
         state.counters["MB_at_end"] = memoryOf(server.process());
         server.stop(SIGTERM);
-        const double spent = (childSeconds() - before - idle) / documents, raw = rawSignature();
+        const double spent = (childSeconds() - before - starting) / documents, raw = rawSignature();
+        state.counters["ms_to_start"] = starting * 1000;
         state.counters["ms_per_document"] = spent * 1000;
         state.counters["ms_raw_signature"] = raw * 1000;
         state.counters["times_raw"] = spent / raw;

@@ -24,10 +24,11 @@ namespace {
 const platform::Logger logger("Quillmark.FilestoreEngine");
 
 constexpr const char* runningIn = ".running.in";
+constexpr const char* runningOut = ".running.out";
+
+// How many signed documents may wait for being made safe, and how long.
 constexpr size_t mostUnfiled = 64;
 constexpr std::chrono::seconds longestUnfiled{1};
-
-constexpr const char* runningOut = ".running.out";
 
 // As configured, without a separator at its end.
 Path FolderOf(const wxString& setting) {
@@ -319,7 +320,8 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
 
     const bool stored = isSigned && filing::Store(core, document, task.processingMode);
     if (!isSigned) filing::Reject(core, document);
-    if (!platform::fileFacts(text::path(document.getSourcefile()))) {
+    if ((m_settings->IsUseMetafile() || task.converted) &&
+        !platform::fileFacts(text::path(document.getSourcefile()))) {
         if (m_settings->IsUseMetafile()) FileMetaFile(task, stored);
         if (task.converted) ::unlink(text::path(document.getOriginfile()).c_str());
     }
