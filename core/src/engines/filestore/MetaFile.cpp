@@ -1,9 +1,9 @@
 #include "core/src/engines/filestore/MetaFile.h"
 
-#include <wx/log.h>
-#include <wx/mstream.h>
 #include <wx/tokenzr.h>
 #include <wx/xml/xml.h>
+
+#include "core/src/config/XmlFile.h"
 
 std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
     const auto content = platform::readFile(file);
@@ -23,15 +23,10 @@ std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
 }
 
 std::optional<MetaFile> ReadXmlMetaFile(const platform::Path& file) {
-    const auto content = platform::readFile(file);
-    if (!content) return std::nullopt;
-    wxLogNull quiet;  // the caller reports a broken file
-    wxMemoryInputStream stream(content->data(), content->size());
-    wxXmlDocument document;
-    if (!document.Load(stream) || !document.GetRoot()->GetName().IsSameAs("MetaInformation", false))
-        return std::nullopt;
+    const auto document = LoadXmlFile(file);
+    if (!document || !document->GetRoot()->GetName().IsSameAs("MetaInformation", false)) return std::nullopt;
     MetaFile result;
-    for (const wxXmlNode* node = document.GetRoot()->GetChildren(); node; node = node->GetNext()) {
+    for (const wxXmlNode* node = document->GetRoot()->GetChildren(); node; node = node->GetNext()) {
         if (node->GetName().IsSameAs("Reason", false)) result.reason = node->GetNodeContent();
         if (node->GetName().IsSameAs("Location", false)) result.location = node->GetNodeContent();
     }
