@@ -50,7 +50,7 @@ int CPdf::Open(const std::string& path) {
         // In pieces, since a resize() would first fill the whole room with zeros.
         reserveLarge(m_content, size);
         std::ifstream file(path, std::ios::binary);
-        std::vector<char> piece(1 << 18);
+        std::vector<char> piece(std::min<size_t>(size, 1 << 18));
         while (file.read(piece.data(), static_cast<std::streamsize>(piece.size())), file.gcount() > 0) {
             m_content.append(piece.data(), file.gcount());
         }

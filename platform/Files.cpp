@@ -91,14 +91,18 @@ SyncTogether::~SyncTogether() {
 
 bool SyncTogether::takesOver(const Path& folder) {
     if (!syncTogether) return false;
+    if (syncTogether->folders_.contains(folder.native())) return true;
     const Path place = folder.empty() ? Path(".") : folder;
     struct stat facts;
     if (::stat(place.c_str(), &facts) != 0) return false;
     auto& fileSystems = syncTogether->fileSystems_;
-    if (fileSystems.contains(facts.st_dev)) return true;
-    const int fd = ::open(place.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (fd >= 0) fileSystems[facts.st_dev] = fd;
-    return fd >= 0;
+    if (!fileSystems.contains(facts.st_dev)) {
+        const int fd = ::open(place.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (fd < 0) return false;
+        fileSystems[facts.st_dev] = fd;
+    }
+    syncTogether->folders_.insert(folder.native());
+    return true;
 }
 
 bool SyncTogether::syncNow() {
@@ -107,6 +111,7 @@ bool SyncTogether::syncNow() {
 
 bool SyncTogether::sync() {
     int error = 0;
+    folders_.clear();
     for (const auto& [device, folder] : std::exchange(fileSystems_, {})) {
         if (::syncfs(folder) != 0) error = errno;
         ::close(folder);

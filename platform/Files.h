@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "platform/Bytes.h"
@@ -59,6 +60,7 @@ public:
 
 private:
     std::map<dev_t, int> fileSystems_;  // an open folder on each
+    std::set<std::string> folders_;     // on one of these
     SyncTogether* outer_;
 };
 

@@ -35,7 +35,7 @@ std::unique_ptr<IMessageDigest> makeDigest(int algorithm) {
 
 std::optional<std::vector<unsigned char>> CFileHash::getRawHash(const wxString& file, int algorithm) const {
     const std::string path = text::path(file);
-    logger.info("entering CFileHash::getRawHash(file=", path, ", algo=", algorithm, ")");
+    logger.debug("entering CFileHash::getRawHash(file=", path, ", algo=", algorithm, ")");
     const auto digest = makeDigest(algorithm);
     const auto facts = platform::fileFacts(path);
     if (!digest || !facts || facts->size == 0 || !platform::isReadable(path)) return std::nullopt;

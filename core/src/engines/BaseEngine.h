@@ -93,7 +93,7 @@ private:
     void LogDocumentHash(const wxString& file, const cordelapi::core::CSignatureDescriptor& settings);
     void ApplyPositions(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     bool ApplyParameterFile(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
-    platform::Path TemporaryFolder();
+    const platform::Path& TemporaryFolder();
     cordelapi::core::CSignatureStatus CallProvider(const wxString& input, const platform::Path& output,
                                                    const cordelapi::core::CSignatureDescriptor& settings);
     void ReopenSession();
@@ -126,5 +126,6 @@ private:
     int m_limitMode = 1;                      // of CSignatureSessionConstraint
     long m_limit = 0;
     wxDateTime m_sessionEnd;
-    std::chrono::steady_clock::time_point m_nextCleaning{};  // of the temporary folder
+    platform::Path m_temporaryFolder;
+    std::chrono::steady_clock::time_point m_temporaryFolderSeen{}, m_nextCleaning{};
 };

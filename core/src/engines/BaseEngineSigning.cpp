@@ -319,24 +319,28 @@ bool CBaseEngine::ApplyParameterFile(const CTaskDescriptor& task, CSignatureDesc
     return choosesHash;
 }
 
-// Empty when there is none that only we can read. Asked for each document, since somebody may tidy up.
-platform::Path CBaseEngine::TemporaryFolder() {
+// Empty when there is none that only we can read. Looked at again and again, since somebody may tidy up.
+const platform::Path& CBaseEngine::TemporaryFolder() {
+    const auto now = steady_clock::now();
+    if (!m_temporaryFolder.empty() && now < m_temporaryFolderSeen + std::chrono::seconds(1))
+        return m_temporaryFolder;
+    m_temporaryFolder.clear();
+    m_temporaryFolderSeen = now;
     platform::Path folder = platform::privateTempFolder();
     const std::string instance = text::path(m_core->GetAppContext()->GetInstanceId());
     if (!folder.empty() && !instance.empty()) {
         folder /= instance;
         if (!platform::makeFolders(folder)) {
             logger.error("Error on create instance TempDir: ", folder.native());
-            return {};
+            return m_temporaryFolder;
         }
     }
     if (folder.empty()) logger.error("Error on create TempDir");
-    const auto now = steady_clock::now();
     if (!folder.empty() && now >= m_nextCleaning) {
         RemoveLeftOvers(folder);
         m_nextCleaning = now + leftOver;
     }
-    return folder;
+    return m_temporaryFolder = folder;
 }
 
 CSignatureStatus CBaseEngine::CallProvider(const wxString& input, const platform::Path& output,
