@@ -179,9 +179,20 @@ TEST_F(BaseEngine, FailureLeavesOlderResultsAndTheSourceAlone) {
     m_modes->SetCheckSignature(true);
     EXPECT_EQ(Sign("a.pdf", lab::onePagePdf("page")), EngineNoSession);
     EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
-
     EXPECT_EQ(m_engine.GetTotalProcessed(), 2);
     EXPECT_EQ(m_engine.GetTotalFailed(), 2);
+
+    // Nor are documents without the time stamp that was asked for.
+    m_modes->SetCheckSignature(false);
+    m_modes->SetPDFMode(Modes::PDF_TIMESTAMP_SIG);
+    m_core->GetConfig()->GetPDFSignatureAttributes()->SetTimestampURL("");
+    ASSERT_EQ(Start(), EngineSuccess);
+    EXPECT_EQ(Sign("a.pdf", lab::onePagePdf("page")), EngineNotRunning);
+    EXPECT_EQ(m_result.message, CMsg::Text(10393));
+    EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
+
+    EXPECT_EQ(m_engine.GetTotalProcessed(), 1);
+    EXPECT_EQ(m_engine.GetTotalFailed(), 1);
     EXPECT_EQ(m_engine.GetTotalSuccess(), 0);
     EXPECT_TRUE(IsTemporaryFolderEmpty());
 }

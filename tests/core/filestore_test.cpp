@@ -1,15 +1,13 @@
 #include "core/src/engines/filestore/FilestoreEngine.h"
 
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/ApplicationContext.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/filestore/FolderScan.h"
 #include "core/src/engines/filestore/MetaFile.h"
+#include "tests/core/CoreFixture.h"
 
 namespace fs = std::filesystem;
 using testing::Contains;
@@ -18,38 +16,18 @@ using testing::IsEmpty;
 
 namespace {
 
-struct Recorder : ILogTarget {
-    std::vector<wxString> messages;
-    void Initialize(QuillmarkCore*) override {}
-    void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
-        messages.push_back(message);
-    }
-    std::vector<wxString> Take() { return std::exchange(messages, {}); }
-};
-
-class Filestore : public testing::Test {
+class Filestore : public Core {
 protected:
     Filestore() {
-        char folder[] = "/tmp/filestore.XXXXXX";
-        m_home = mkdtemp(folder);
         for (const char* name : {"in/a/b", "in/c", "out", "err", "bak"})
             fs::create_directories(m_home / name);
-        m_context.emplace("App", "1.0", m_home.string());
-        m_core.emplace(&*m_context);
         m_core->LoadConfig(true);
-        m_core->RegisterEventLogger(&m_events);
     }
-    ~Filestore() override { fs::remove_all(m_home); }
 
     fs::path Write(const std::string& name, std::string_view content = "") {
         EXPECT_TRUE(platform::writeFile(m_home / name, platform::bytesOf(content)));
         return m_home / name;
     }
-
-    fs::path m_home;
-    std::optional<ApplicationContext> m_context;
-    Recorder m_events;
-    std::optional<QuillmarkCore> m_core;
 };
 
 }

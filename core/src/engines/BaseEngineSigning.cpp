@@ -345,6 +345,9 @@ const platform::Path& CBaseEngine::TemporaryFolder() {
 
 CSignatureStatus CBaseEngine::CallProvider(const wxString& input, const platform::Path& output,
                                            const CSignatureDescriptor& settings) {
+    // Without an address the provider would sign and leave the time stamp out.
+    if (settings.isTimestampedSignature() && settings.getTimestampURL().empty())
+        return {CSignatureStatus::NOT_AVAILABLE, CMsg::Text(10393), 0};
     const wxString copy = text::fromBytes(output.native());
     try {
         if (ProcessingModeOf(settings) == TimestampedApart)
