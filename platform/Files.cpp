@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -251,7 +252,7 @@ bool syncFolder(const Path& folder) {
     return ::fsync(in) == 0 || errno == EINVAL || errno == ENOTSUP;
 }
 
-bool isBusy(const Path& file) {
+bool isBusy(const Path& file, std::chrono::seconds quiet) {
     // A lease that somebody breaks in this short moment is told by SIGIO, which would end the process.
     static const bool ignoresSigio = [] {
         struct sigaction now;
@@ -262,9 +263,23 @@ bool isBusy(const Path& file) {
     if (Descriptor(file, O_RDWR | O_NONBLOCK) < 0) return true;
     Descriptor in(file, O_RDONLY | O_NONBLOCK);
     if (in < 0) return true;
-    // A read lease is refused with EAGAIN while the file is open for writing anywhere. Other errors (a
-    // foreign owner, a network file system) say nothing about that.
-    return ::fcntl(in, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+    // A read lease is refused with EAGAIN while the file is open for writing anywhere. Other errors say
+    // nothing about that.
+    if (::fcntl(in, F_SETLEASE, F_RDLCK) == 0) return false;
+    if (errno == EAGAIN) return true;
+    const auto facts = fileFacts(file);
+    const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
+    const std::chrono::nanoseconds age =
+        now - std::chrono::nanoseconds(facts ? facts->changedNanoseconds : 0);
+    return age >= age.zero() && age < quiet;  // a time in the future comes from another clock
+}
+
+FolderLock::FolderLock(const Path& folder)
+    : fd_(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
+      ours_(fd_ < 0 || ::flock(fd_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) {}
+
+FolderLock::~FolderLock() {
+    if (fd_ >= 0) ::close(fd_);
 }
 
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit,

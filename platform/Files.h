@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -72,8 +73,24 @@ bool makeFolders(const Path& folder);                  // with all its parents
 bool syncFolder(const Path& folder);                   // makes renames and deletions in it durable
 
 // True while another program has the file open for writing, and also when it is missing or may not be
-// opened for reading and writing. Half-copied input is recognised by this.
-bool isBusy(const Path& file);
+// opened for reading and writing. Half-copied input is recognised by this. Where the system doesn't tell us
+// (a foreign owner, a network file system), a file is busy until nobody has changed it for `quiet`.
+bool isBusy(const Path& file, std::chrono::seconds quiet = {});
+
+// Keeps other processes that ask for it in the same way out of a folder. Where the file system has no such
+// locks, everybody gets it.
+class FolderLock {
+public:
+    explicit FolderLock(const Path& folder);
+    ~FolderLock();
+    FolderLock(const FolderLock&) = delete;
+    FolderLock& operator=(const FolderLock&) = delete;
+    bool isOurs() const { return ours_; }
+
+private:
+    int fd_;
+    bool ours_;
+};
 
 enum class Listing { files, folders };
 // Sorted by name, without hidden entries; at most `limit` entries that `wanted` accepts (0: all).

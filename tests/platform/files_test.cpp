@@ -104,6 +104,29 @@ TEST_F(FilesTest, FileIsBusyUntilItsWriterHasClosedIt) {
     EXPECT_FALSE(isBusy(root / "slow"));
 }
 
+TEST_F(FilesTest, ForeignFileIsBusyUntilItWasLeftAlone) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+    put("foreign", "half");
+    ::chmod(root.c_str(), 0755);
+    ::chmod((root / "foreign").c_str(), 0666);
+    ASSERT_EQ(::seteuid(65534), 0);
+    const bool soon = isBusy(root / "foreign", std::chrono::seconds(60));
+    ::usleep(20'000);
+    const bool later = isBusy(root / "foreign", std::chrono::seconds(0));
+    ASSERT_EQ(::seteuid(0), 0);
+    EXPECT_TRUE(soon);
+    EXPECT_FALSE(later);
+}
+
+TEST_F(FilesTest, FolderIsLockedForOneAtATime) {
+    std::optional<FolderLock> first(root);
+    EXPECT_TRUE(first->isOurs());
+    EXPECT_FALSE(FolderLock(root).isOurs());
+    first.reset();
+    EXPECT_TRUE(FolderLock(root).isOurs());
+    EXPECT_TRUE(FolderLock(root / "missing").isOurs());
+}
+
 TEST_F(FilesTest, ListsInOrderWithoutHiddenEntries) {
     for (const char* name : {"c", "a", ".hidden", "b"}) put(name, "");
     makeFolders(root / "sub/deeper");
