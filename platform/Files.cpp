@@ -260,7 +260,6 @@ bool isBusy(const Path& file, std::chrono::seconds quiet) {
         return true;
     }();
     (void)ignoresSigio;
-    if (Descriptor(file, O_RDWR | O_NONBLOCK) < 0) return true;
     Descriptor in(file, O_RDONLY | O_NONBLOCK);
     if (in < 0) return true;
     // A read lease is refused with EAGAIN while the file is open for writing anywhere. Other errors say
@@ -280,6 +279,16 @@ FolderLock::FolderLock(const Path& folder)
 
 FolderLock::~FolderLock() {
     if (fd_ >= 0) ::close(fd_);
+}
+
+bool isRemovable(const Path& file) {
+    const Path folder = file.has_parent_path() ? file.parent_path() : Path(".");
+    if (::faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) != 0) return false;
+    struct stat own, parent;
+    if (::lstat(file.c_str(), &own) != 0 || ::stat(folder.c_str(), &parent) != 0) return false;
+    const uid_t user = ::geteuid();
+    if (!(parent.st_mode & S_ISVTX) || user == 0 || user == own.st_uid || user == parent.st_uid) return true;
+    return fail(EPERM);
 }
 
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit,

@@ -73,9 +73,10 @@ bool makeFolders(const Path& folder);                  // with all its parents
 bool syncFolder(const Path& folder);                   // makes renames and deletions in it durable
 
 // True while another program has the file open for writing, and also when it is missing or may not be
-// opened for reading and writing. Half-copied input is recognised by this. Where the system doesn't tell us
+// read. Half-copied input is recognised by this. Where the system doesn't tell us
 // (a foreign owner, a network file system), a file is busy until nobody has changed it for `quiet`.
 bool isBusy(const Path& file, std::chrono::seconds quiet = {});
+bool isRemovable(const Path& file);  // may we take it out of its folder?
 
 // Keeps other processes that ask for it in the same way out of a folder. Where the file system has no such
 // locks, everybody gets it.

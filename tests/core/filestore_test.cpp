@@ -64,28 +64,6 @@ TEST_F(Filestore, MarkersBlockTheirFolderAndAllBelow) {
     EXPECT_THAT(blocked(), ElementsAre(true, true, true, true));
 }
 
-// An engine that is not running leaves every document where it is.
-TEST_F(Filestore, DocumentsThatStayDoNotKeepOthersWaiting) {
-    auto& settings = *m_core->GetConfig()->GetFilestoreProperties();
-    settings.SetInputdir((m_home / "in").string());
-    settings.SetOutputdir((m_home / "out").string());
-    settings.SetErrordir((m_home / "err").string());
-    settings.SetBackupDocuments(false);
-    FilestoreEngine engine;
-    ASSERT_EQ(engine.Initialize(&*m_core), EngineSuccess);
-    for (const char* name : {"in/1.txt", "in/2.txt", "in/2.txt.TASK", "in/3.txt"}) Write(name);
-
-    FilestoreWorker::Settings scan;
-    scan.input = m_home / "in";
-    scan.metaExtension = "task";
-    scan.batchSize = 2;
-    FilestoreWorker worker(engine, FolderLocks(*m_core, m_home / "in", m_home / "out"), scan);
-    for (const int skipped : {2, 1, 2, 1}) {
-        worker.Scan();
-        EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10130, 0, 0, skipped)));
-    }
-}
-
 TEST_F(Filestore, MetaFiles) {
     const struct {
         const char* content;

@@ -81,6 +81,22 @@ TEST_F(Filing, SignedInPlaceStays) {
         }
 }
 
+TEST_F(Filing, OfALinkTheDocumentArrives) {
+    std::filesystem::rename(m_home / "in/sub/a.txt", m_home / "in/original");
+    std::filesystem::create_symlink("../original", m_home / "in/sub/a.txt");
+    EXPECT_TRUE(filing::Store(*m_core, Document(), SignedDetached));
+    EXPECT_EQ(Text("out/sub/a.txt"), "document");
+    EXPECT_EQ(Text("in/original"), "document");
+    EXPECT_FALSE(std::filesystem::is_symlink(m_home / "in/sub/a.txt"));
+}
+
+TEST_F(Filing, NoSignatureStaysWithoutItsDocument) {
+    Write("out/sub/a.txt.p7s", "signature");
+    ASSERT_EQ(::unlink((m_home / "in/sub/a.txt").c_str()), 0);
+    EXPECT_FALSE(filing::Store(*m_core, Document(), SignedDetached));
+    EXPECT_EQ(Text("out/sub/a.txt.p7s"), "-");
+}
+
 TEST_F(Filing, NothingIsLostWhenNoFolderTakesTheDocument) {
     Block("out");
     Block("err");

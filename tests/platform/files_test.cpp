@@ -127,6 +127,21 @@ TEST_F(FilesTest, FolderIsLockedForOneAtATime) {
     EXPECT_TRUE(FolderLock(root / "missing").isOurs());
 }
 
+TEST_F(FilesTest, TellsWhatMayBeTakenOutOfItsFolder) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+    ::chmod(root.c_str(), 0777);
+    put("open", "");
+    makeFolders(root / "closed");
+    put("closed/file", "");
+    ASSERT_EQ(::seteuid(65534), 0);
+    const bool open = isRemovable(root / "open"), closed = isRemovable(root / "closed/file");
+    const bool shared = isRemovable(root);
+    ASSERT_EQ(::seteuid(0), 0);
+    EXPECT_TRUE(open);
+    EXPECT_FALSE(closed);
+    EXPECT_FALSE(shared);  // in /tmp everybody may write, but delete only what is his own
+}
+
 TEST_F(FilesTest, ListsInOrderWithoutHiddenEntries) {
     for (const char* name : {"c", "a", ".hidden", "b"}) put(name, "");
     makeFolders(root / "sub/deeper");

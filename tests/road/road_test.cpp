@@ -156,6 +156,42 @@ TEST(Road, NothingIsLostWhereTheErrorFolderTakesNothing) {
     EXPECT_THAT(server.files("out"), UnorderedElementsAre("good.pdf"));
 }
 
+TEST(Road, DocumentsThatStayAreToldOnceAndKeepNobodyWaiting) {
+    const std::pair<std::string, std::string> oneByOne{"<createbackup>",
+                                                       "<batchsize>1</batchsize><createbackup>"};
+    Server server({oneByOne});
+    server.drop("a.txt", "");
+    const int writer = ::open(server.path("in/a.txt").c_str(), O_WRONLY | O_CLOEXEC);
+    ASSERT_EQ(::write(writer, "half", 4), 4);
+    server.drop("b.pdf", lab::onePagePdf("b"));
+    server.start();
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("out").contains("b.pdf"); }));
+    std::this_thread::sleep_for(2s);
+    const std::string said = server.output();
+    const size_t told = said.find("locked by another application");
+    EXPECT_NE(told, std::string::npos);
+    EXPECT_EQ(said.find("locked by another application", told + 1), std::string::npos);
+    ASSERT_EQ(::write(writer, " whole", 6), 6);
+    ::close(writer);
+    ASSERT_TRUE(server.finishes(5)) << server.output();
+    EXPECT_EQ(text(server.path("out/a.txt")), "half whole");
+}
+
+TEST(Road, DocumentsWaitWhileTheOutputFolderIsAway) {
+    Server server;
+    server.start();
+    ASSERT_NO_FATAL_FAILURE(
+        waitUntil(server, [&] { return server.output().find("session was") != std::string::npos; }));
+    fs::rename(server.path("out"), server.path("away"));
+    server.drop("a.pdf", lab::onePagePdf("a.pdf"));
+    std::this_thread::sleep_for(2s);
+    EXPECT_THAT(server.output(), HasSubstr("output directory for signed documents could not be found"));
+    EXPECT_THAT(server.files("in"), UnorderedElementsAre("a.pdf"));
+    fs::rename(server.path("away"), server.path("out"));
+    ASSERT_TRUE(server.finishes()) << server.output();
+    expectAllSigned(server, {"a.pdf"});
+}
+
 TEST(Road, TimeStampServerGoesAndComesBack) {
     Server server({stampedPdfs, timestampsFrom(lab::get().tsaUrl())});
     lab::get().tsaWorks = false;

@@ -70,7 +70,8 @@ void CConfiguration::createDefault() {
             logger.error("unable to read config file ", file.native(), ", using default settings");
             return;
         }
-        logger.error("invalid config file kept as ", kept.native(), ", using default settings");
+        logger.error("invalid config file kept as ", kept.native(),
+                     " (xmllint --noout shows the place), using default settings");
     }
     Store();
 }

@@ -1,5 +1,7 @@
 #include "core/src/config/Keywords.h"
 
+#include <algorithm>
+
 #include "core/src/config/Configuration.h"
 
 namespace Quillmark::Configuration {
@@ -14,6 +16,17 @@ int Keywords::decode(const wxString& text) const {
     for (const Word& word : words)
         if (text.IsSameAs(word.text, false)) return word.value;
     return unknownText;
+}
+
+bool Keywords::isKnown(const wxString& text) const {
+    return text.IsSameAs(unknownValue, false) ||
+           std::ranges::any_of(words, [&](const Word& word) { return text.IsSameAs(word.text, false); });
+}
+
+wxString Keywords::list() const {
+    wxString list;
+    for (const Word& word : words) list += (list.empty() ? "" : ", ") + wxString(word.text);
+    return list;
 }
 
 namespace keywords {

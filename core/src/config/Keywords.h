@@ -18,6 +18,8 @@ struct Keywords {
 
     wxString encode(int value) const;
     int decode(const wxString& text) const;  // in any case
+    bool isKnown(const wxString& text) const;
+    wxString list() const;
 };
 
 namespace keywords {

@@ -8,10 +8,13 @@
 #include "apiext/src/XMLPasswordCoder.h"
 #include "apiext/src/XMLWriter.h"
 #include "core/src/config/XmlFile.h"
+#include "platform/Log.h"
 
 namespace Quillmark::Configuration {
 
 namespace {
+
+const platform::Logger logger("Quillmark.Configuration");
 
 const Element* findIn(const Element& container, const wxString& name) {
     for (const Element& child : container.children) {
@@ -48,6 +51,9 @@ private:
 
     void readElement(const wxXmlNode& node) {
         const Element* element = find(node.GetName());
+        if (!element && m_open.back())
+            logger.warn("unknown setting <", cordelapi::text::utf8(node.GetName()), "> in <",
+                        m_open.back()->name, "> is left out");
         if (element && element->set) element->set(m_path, valueOf(node, element->password));
 
         SettingsObject object;
@@ -108,6 +114,12 @@ void writeElement(cordelapi::core::CXMLWriter& xml, const Element& element, Sett
     }
 }
 
+}
+
+void WarnOfValue(const char* setting, const wxString& value, const wxString& known) {
+    using cordelapi::text::utf8;
+    logger.warn("<", setting, "> can't be \"", utf8(value), "\" (known: ", utf8(known),
+                "), so it has its default");
 }
 
 bool ReadXmlSettings(const wxString& file, const Element& root, SettingsObject object,

@@ -96,6 +96,9 @@ bool ReadXmlSettings(const wxString& file, const Element& root, SettingsObject o
 void WriteXmlSettings(cordelapi::core::CXMLWriter& xml, const Element& container, SettingsPath& path,
                       int passwordEncoding);
 
+// Tells the operator in the log of a value that is none for this setting: `known` is what would be.
+void WarnOfValue(const char* setting, const wxString& value, const wxString& known);
+
 // What the tables are written with.
 namespace schema {
 
@@ -119,12 +122,25 @@ V fromText(const wxString& text) {
         return LeadingNumber(text);
 }
 
+// Empty settings are usual, and mean the default.
+template <class V>
+void check(const char* setting, const wxString& text) {
+    if (text.empty()) return;
+    if constexpr (std::is_same_v<V, bool>) {
+        if (!text.IsSameAs("true", false) && !text.IsSameAs("false", false))
+            WarnOfValue(setting, text, "true, false");
+    } else if constexpr (!std::is_same_v<V, wxString>) {
+        if (text.find_first_of("0123456789") == wxString::npos) WarnOfValue(setting, text, "numbers");
+    }
+}
+
 template <class V, class C, class A>
 Element value(const char* name, V (C::*get)() const, void (C::*set)(A), const char* comment = "") {
     Element element{name, comment};
     element.get = [get](const SettingsPath& path) { return toText<V>((path.get<C>().*get)()); };
     if (set)
-        element.set = [set](const SettingsPath& path, const wxString& text) {
+        element.set = [set, name](const SettingsPath& path, const wxString& text) {
+            check<V>(name, text);
             (path.get<C>().*set)(fromText<V>(text));
         };
     return element;
@@ -135,7 +151,8 @@ Element keyword(const char* name, int (C::*get)() const, void (C::*set)(int), co
                 const char* comment = "") {
     Element element{name, comment};
     element.get = [get, &words](const SettingsPath& path) { return words.encode((path.get<C>().*get)()); };
-    element.set = [set, &words](const SettingsPath& path, const wxString& text) {
+    element.set = [set, name, &words](const SettingsPath& path, const wxString& text) {
+        if (!text.empty() && !words.isKnown(text)) WarnOfValue(name, text, words.list());
         (path.get<C>().*set)(words.decode(text));
     };
     return element;

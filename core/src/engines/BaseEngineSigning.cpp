@@ -2,6 +2,7 @@
 // place at the end.
 #include <unistd.h>
 
+#include <cstring>
 #include <thread>
 
 #include "apiext/src/FileHash.h"
@@ -395,6 +396,7 @@ CBaseEngine::Outcome CBaseEngine::MoveIntoPlace(const platform::Path& copy, cons
         if (::rename(copy.c_str(), to.c_str()) == 0 ? platform::syncFolder(to.parent_path())
                                                     : errno == EXDEV && platform::copyFile(copy, to))
             return {};
+        logger.warn(to.native(), " can't be written: ", std::strerror(errno));
         const event::Severity severity = attempt < moveAttempts ? event::Warning : event::Error;
         if (platform::fileFacts(to)) m_core->LogEvent(severity, event::Signature, target, CMsg::Text(10397));
         m_core->LogEvent(severity, event::Signature, source, CMsg::Text(10365));

@@ -2,16 +2,31 @@
 
 #include <unistd.h>
 
+#include <cstring>
+
 #include "apiext/src/Text.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "platform/Files.h"
+#include "platform/Log.h"
 
 namespace {
 
+const platform::Logger logger("Quillmark.Filing");
+
 platform::Path PathOf(const wxString& path) {
     return cordelapi::text::path(path);
+}
+
+// Of a link the document itself arrives: from another folder a link may lead nowhere.
+bool Move(const platform::Path& from, const platform::Path& to) {
+    std::error_code error;
+    const bool moved = std::filesystem::is_symlink(from, error)
+                           ? platform::copyFile(from, to) && ::unlink(from.c_str()) == 0
+                           : platform::moveFile(from, to);
+    if (!moved) logger.error(from.native(), " can't be moved to ", to.native(), ": ", std::strerror(errno));
+    return moved;
 }
 
 }
@@ -52,10 +67,15 @@ bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, 
         processingMode == SignedEnveloped
             ? PathOf(document.getDestfile() + "." + document.getEnvelopedSigfileExt())
             : target;
-    if (signedApart ? platform::moveFile(source, target)
-                    : platform::fileFacts(holder) && ::unlink(source.c_str()) == 0)
+    if (signedApart ? Move(source, target) : platform::fileFacts(holder) && ::unlink(source.c_str()) == 0)
         return true;
     core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
+    // A signature without its document is of no use to anybody.
+    if (signedApart && !platform::fileFacts(target)) {
+        const wxString& extension =
+            processingMode == SignedDetached ? document.getDetachedSigfileExt() : document.getTimestampExt();
+        ::unlink(PathOf(document.getDestfile() + "." + extension).c_str());
+    }
     Reject(core, document);
     return false;
 }
@@ -65,7 +85,7 @@ bool filing::Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document)
     unsigned problem = 0;
     if (!CreatePath(core, document.getErrordir(), document.getPathoffset()))
         problem = 10139;
-    else if (!platform::moveFile(PathOf(source), PathOf(document.getErrorfile())))
+    else if (!Move(PathOf(source), PathOf(document.getErrorfile())))
         problem = 10134;
     if (problem) core.LogEvent(event::Error, event::Postprocessing, source, CMsg::Text(problem));
     return !problem;

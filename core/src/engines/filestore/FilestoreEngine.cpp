@@ -28,7 +28,8 @@ constexpr const char* runningOut = ".running.out";
 
 // How many signed documents may wait for being made safe, and how long.
 constexpr size_t mostUnfiled = 64;
-constexpr std::chrono::seconds longestUnfiled{1};
+constexpr std::chrono::seconds longestUnfiled{1}, shortestWait{5}, longestWait{600};
+constexpr std::chrono::seconds untouched{10};  // a file whose writer the system doesn't show
 
 // As configured, without a separator at its end.
 Path FolderOf(const wxString& setting) {
@@ -105,6 +106,7 @@ bool FilestoreEngine::CheckFolders() {
 
 int FilestoreEngine::Start(bool silent, const wxString& pin) {
     m_worker.reset();
+    m_waiting.clear();
     FinishInterrupted();
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
@@ -180,6 +182,30 @@ void FilestoreEngine::FinishInterrupted() {
         }
 }
 
+bool FilestoreEngine::HasFolders() {
+    const unsigned missing = !IsWritableFolder(m_input) ? 10173 : !IsWritableFolder(m_output) ? 10174 : 0;
+    if (missing && missing != m_missingFolder)
+        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(missing));
+    m_missingFolder = missing;
+    std::erase_if(m_waiting, [](const auto& entry) { return !platform::fileFacts(entry.first); });
+    return !missing;
+}
+
+bool FilestoreEngine::IsWaiting(const Path& file) {
+    const auto found = m_waiting.find(file);
+    if (found == m_waiting.end() || std::chrono::steady_clock::now() >= found->second.until) return false;
+    return found->second.busy ? platform::isBusy(file, untouched)
+                              : found->second.facts == platform::fileFacts(file);
+}
+
+void FilestoreEngine::LetWait(const Path& file, bool busy) {
+    Waiting& waiting = m_waiting[file];
+    waiting.facts = platform::fileFacts(file);
+    waiting.busy = busy;
+    waiting.pause = std::clamp(2 * waiting.pause, shortestWait, longestWait);
+    waiting.until = std::chrono::steady_clock::now() + waiting.pause;
+}
+
 FilestoreBatch FilestoreEngine::StartBatch(int documents) {
     FilestoreBatch batch;
     batch.name = wxDateTime::Now().Format("batch-qm-%d%m%Y%H%M%S");
@@ -241,8 +267,14 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
     const wxString document = TextOf(file);
     // A name from an older system may be ISO-8859-1: nobody below could open it.
     const Path readable = text::path(document);
-    if (platform::isBusy(file) || (readable != file && !platform::moveNoReplace(file, readable))) {
+    const bool removable = platform::isRemovable(file), allowed = removable && platform::isReadable(file);
+    if (!allowed || platform::isBusy(file, untouched) ||
+        (readable != file && !platform::moveNoReplace(file, readable))) {
         GetCore()->LogEvent(event::Info, event::Signature, document, CMsg::Text(10166));
+        if (!allowed)
+            logger.warn("this server's user may not ", removable ? "read " : "move or delete ",
+                        file.native());
+        LetWait(file, allowed);
         ++batch.skipped;
         return;
     }
@@ -255,6 +287,7 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
     CTaskDescriptor task = NewTask(document);
     if (!filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset())) {
         GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(10361));
+        LetWait(file, false);
         ++batch.failed;
         return;
     }
@@ -306,7 +339,10 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
     const auto& [task, arrived, before, isSigned, result, reviewed] = signedDocument;
     const TaskDocumentDescriptor& document = task.document;
     QuillmarkCore& core = *GetCore();
-    if (!isSigned && result == Skipped) return Skipped;
+    if (!isSigned && result == Skipped) {
+        if (platform::fileFacts(text::path(arrived))) LetWait(text::path(arrived), false);
+        return Skipped;
+    }
 
     // Written anew while the old one was signed: the new document is not to be lost with its name.
     const auto after = platform::fileFacts(text::path(arrived));
@@ -320,6 +356,7 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
 
     const bool stored = isSigned && filing::Store(core, document, task.processingMode);
     if (!isSigned) filing::Reject(core, document);
+    if (!stored && platform::fileFacts(text::path(arrived))) LetWait(text::path(arrived), false);
     if ((m_settings->IsUseMetafile() || task.converted) &&
         !platform::fileFacts(text::path(document.getSourcefile()))) {
         if (m_settings->IsUseMetafile()) FileMetaFile(task, stored);

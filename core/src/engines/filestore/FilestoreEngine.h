@@ -43,12 +43,24 @@ public:
     wxString GetEngineName() override;
 
     // For the worker.
+    bool HasFolders();                           // the operator is told once when one has gone
+    bool IsWaiting(const platform::Path& file);  // it stayed, and nothing has changed since
     FilestoreBatch StartBatch(int documents);
     void EndBatch(FilestoreBatch& batch);
     void SignDocument(const platform::Path& file, FilestoreBatch& batch);
 
 private:
+    // A document that was looked at and stays in the input folder. Without a pause it would be tried and
+    // reported at every scan, and enough of them would fill every batch.
+    struct Waiting {
+        std::optional<platform::FileFacts> facts;
+        bool busy;
+        std::chrono::seconds pause;
+        std::chrono::steady_clock::time_point until;
+    };
+
     bool CheckFolders();
+    void LetWait(const platform::Path& file, bool busy);
     bool Review(const wxString& document, const FilestoreBatch& batch);
     CTaskDescriptor NewTask(const wxString& document) const;
     FilestoreBatch::Document SignTask(CTaskDescriptor task);
@@ -63,5 +75,7 @@ private:
     CFilestoreProperties* m_settings = nullptr;  // part of the base's configuration
     platform::Path m_input, m_output, m_error, m_backup;
     std::atomic<bool> m_running = false;  // our markers stand in the folders
+    std::map<platform::Path, Waiting> m_waiting;
+    unsigned m_missingFolder = 0;  // the message that was given
     std::unique_ptr<FilestoreWorker> m_worker;
 };

@@ -14,20 +14,17 @@ void FilestoreWorker::run() {
 }
 
 std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& folder) {
-    std::set<platform::Path>& passedOver = m_passedOver[folder];
     const auto isWanted = [&](const platform::Path& file) {
         const wxString extension = cordelapi::text::fromBytes(file.extension().native()).Mid(1);
         if (!m_settings.metaExtension.empty() && extension.IsSameAs(m_settings.metaExtension, false))
             return false;
-        return !passedOver.contains(file);
+        return !m_engine.IsWaiting(file);
     };
-    auto files =
-        platform::listFolder(folder, platform::Listing::files, size_t(m_settings.batchSize), isWanted);
-    if (files.size() < size_t(m_settings.batchSize)) passedOver.clear();
-    return files;
+    return platform::listFolder(folder, platform::Listing::files, size_t(m_settings.batchSize), isWanted);
 }
 
 void FilestoreWorker::Scan() {
+    if (!m_engine.HasFolders()) return;
     for (const platform::Path& folder :
          FoldersToScan(m_settings.input, m_settings.recursive, m_settings.except)) {
         if (m_locks.IsBlocked(folder)) continue;
@@ -40,8 +37,5 @@ void FilestoreWorker::Scan() {
             ++batch.processed;
         }
         m_engine.EndBatch(batch);
-        if (files.size() < size_t(m_settings.batchSize)) continue;
-        for (const platform::Path& file : files)
-            if (platform::fileFacts(file)) m_passedOver[folder].insert(file);
     }
 }

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <map>
-#include <set>
-
 #include "core/src/engines/filestore/FolderScan.h"
 #include "platform/Worker.h"
 
@@ -31,7 +28,4 @@ private:
     FilestoreEngine& m_engine;
     FolderLocks m_locks;
     const Settings m_settings;
-    // Files that stayed where they were, by folder. They wait until all others had their turn: enough of them
-    // would fill every batch.
-    std::map<platform::Path, std::set<platform::Path>> m_passedOver;
 };
