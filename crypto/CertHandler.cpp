@@ -86,7 +86,11 @@ unsigned long* CCertHandler::GetEntryPINHandle(std::string_view store, int posit
                                                int hashAlgorithm) {
     const platform::LogScope scope(logger, "CCertHandler::GetEntryPINHandle");
     const auto opened = platform::CertStore::open(store);
-    if (!opened || position < 0 || !opened->key(static_cast<size_t>(position))) return nullptr;
+    if (!opened || position < 0) return nullptr;
+    if (!opened->key(static_cast<size_t>(position))) {
+        logger.error("no private key for certificate ", position + 1, " of store ", store);
+        return nullptr;
+    }
     unsigned long* handle;
     {
         const std::lock_guard lock(sessionsMutex);

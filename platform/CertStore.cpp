@@ -21,11 +21,6 @@ const Logger logger("platform.CertStore");
 
 using namespace std::chrono_literals;
 
-std::filesystem::path storeRoot() {
-    const char* given = getenv("QUILLMARK_STORE");
-    return given && *given ? std::filesystem::path(given) : dataHome() / "quillmark" / "certificates";
-}
-
 unsigned long hashOf(const X509_NAME* name) {
     return X509_NAME_hash_ex(name, nullptr, nullptr, nullptr);
 }
@@ -218,6 +213,11 @@ void CertStore::addSystemRoots() {
     }
 }
 
+std::filesystem::path storeRoot() {
+    const char* given = getenv("QUILLMARK_STORE");
+    return given && *given ? std::filesystem::path(given) : dataHome() / "quillmark" / "certificates";
+}
+
 std::shared_ptr<CertStore::Entry> CertStore::entry(size_t position) const {
     std::shared_lock lock(mutex_);
     return position < entries_.size() ? entries_[position] : nullptr;
@@ -242,7 +242,10 @@ std::shared_ptr<PrivateKey> CertStore::key(size_t position) const {
         if (!data) return nullptr;
         found->key = unlockKey(*data, ssl::cert(found->der).get(), displayName(found->der));
         OPENSSL_cleanse(data->data(), data->size());
-        if (!found->key) logger.warn("the private key in ", found->keyFile.string(), " cannot be used");
+        if (!found->key)
+            logger.warn("the private key in ", found->keyFile.string(),
+                        " can't be used: its PIN is wrong or missing, or it belongs to another "
+                        "certificate");
     }
     return found->key;
 }

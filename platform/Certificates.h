@@ -45,6 +45,8 @@ struct Issuer {
     size_t position = 0;
 };
 
+std::filesystem::path storeRoot();  // holds a folder for each store
+
 // A store by name: "MY", "CA", "ROOT" or "ADDRESSBOOK", in any case. All holders of one name share one
 // store, which is read once and again only when its folder has changed. Positions run from 0 to size() - 1
 // and stay with their entry for the life of the process; a removed entry leaves a hole that reads as

@@ -72,9 +72,9 @@ bool createExclusive(const Path& file);                // an empty file that nob
 bool makeFolders(const Path& folder);                  // with all its parents
 bool syncFolder(const Path& folder);                   // makes renames and deletions in it durable
 
-// True while another program has the file open for writing, and also when it is missing or may not be
-// read. Half-copied input is recognised by this. Where the system doesn't tell us
-// (a foreign owner, a network file system), a file is busy until nobody has changed it for `quiet`.
+// True while another program has the file open for writing, and also when it is missing or may not be read.
+// Half-copied input is recognised by this. Where the system doesn't tell us (a foreign owner, a network file
+// system), a file is busy until nobody has changed it for `quiet`.
 bool isBusy(const Path& file, std::chrono::seconds quiet = {});
 bool isRemovable(const Path& file);  // may we take it out of its folder?
 

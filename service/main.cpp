@@ -20,6 +20,7 @@
 #include "core/src/core/Setup.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
+#include "platform/Prompt.h"
 #include "service/ConsoleLogger.h"
 
 namespace {
@@ -148,6 +149,12 @@ int Run(const Options& options, const sigset_t& ending) {
     QuillmarkCore core(&context);
     core.setCallerIsService(true);
     core.RegisterEventLogger(&console);
+    // For a key that is encrypted.
+    platform::setSecretPrompt([&core](const std::string&) -> std::optional<std::string> {
+        const wxString pin = core.GetConfig()->GetCSPModuleDescriptor()->GetAdvancedPin();
+        if (pin.empty()) return {};
+        return cordelapi::text::utf8(pin);
+    });
     core.StartApp(true);
 
     if (!core.GetConfig()->IsAutostart())

@@ -180,12 +180,15 @@ TEST(Road, DocumentsThatStayAreToldOnceAndKeepNobodyWaiting) {
 TEST(Road, DocumentsWaitWhileTheOutputFolderIsAway) {
     Server server;
     server.start();
-    ASSERT_NO_FATAL_FAILURE(
-        waitUntil(server, [&] { return server.output().find("session was") != std::string::npos; }));
+    const auto says = [&](const char* words) {
+        return [&server, words] { return server.output().find(words) != std::string::npos; };
+    };
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says("session was successfully opened")));
     fs::rename(server.path("out"), server.path("away"));
+    ASSERT_NO_FATAL_FAILURE(
+        waitUntil(server, says("output directory for signed documents could not be found")));
     server.drop("a.pdf", lab::onePagePdf("a.pdf"));
-    std::this_thread::sleep_for(2s);
-    EXPECT_THAT(server.output(), HasSubstr("output directory for signed documents could not be found"));
+    std::this_thread::sleep_for(1500ms);
     EXPECT_THAT(server.files("in"), UnorderedElementsAre("a.pdf"));
     fs::rename(server.path("away"), server.path("out"));
     ASSERT_TRUE(server.finishes()) << server.output();

@@ -7,7 +7,9 @@
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
+#include "platform/Certificates.h"
 #include "platform/Files.h"
+#include "platform/Log.h"
 
 using cordelapi::core::CCertRaw;
 using cordelapi::core::CSignatureProvider;
@@ -15,6 +17,8 @@ using cordelapi::core::CSmartcardModule;
 using Quillmark::Configuration::CConfiguration;
 
 namespace {
+
+const platform::Logger logger("Quillmark.QuillmarkCore");
 
 bool Exists(const wxString& file) {
     return !file.empty() && platform::fileFacts(cordelapi::text::path(file)).has_value();
@@ -120,7 +124,11 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
         found = std::move(cert);
         if (!rule->single) break;
     }
-    return found ? std::move(found) : fail(CMsg::Text(10552));
+    if (found) return found;
+    if (m_provider->GetSignCSPMode() == CSignatureProvider::CERTIFICATE_STORE)
+        logger.error("none of the ", certificates.size(), " certificates in ",
+                     (platform::storeRoot() / "MY").string(), " is valid now and of the kind asked for");
+    return fail(CMsg::Text(10552));
 }
 
 void QuillmarkCore::DoAutostart() {
