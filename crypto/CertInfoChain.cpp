@@ -32,6 +32,8 @@ std::optional<Bytes> CCertInfo::GetIssuerCertificate(ByteView certificate,
             from = issuer.position + 1;
             auto candidate = store->cert(issuer.position);
             if (!candidate || std::ranges::find(except, *candidate) != except.end()) continue;
+            // A signer who is trusted is no authority for others.
+            if (const auto facts = platform::certFacts(*candidate); !facts || !facts->authority) continue;
             // Certificates without key identifiers match by their names alone.
             auto key = GetCertSubjectKeyIndentifier(*candidate);
             if (key.empty() || wantedKey.empty() || key == wantedKey) return candidate;

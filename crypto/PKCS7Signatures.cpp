@@ -32,6 +32,16 @@ bool hasSigned(const platform::CmsMessage& message, size_t index, ByteView diges
            platform::verify(certificate, pad, hashOf(signer), digest, signer.signature);
 }
 
+// A signer who says nothing about the type has signed plain data: whoever got a document signed could name it
+// something else afterwards.
+bool isTypeSigned(const platform::CmsMessage& message, const CmsSigner& signer) {
+    for (const auto& attribute : signer.signedAttributes) {
+        if (attribute.oid != "1.2.840.113549.1.9.3" || attribute.values.empty()) continue;
+        return CASN1::oidToText(CASN1::Cursor(attribute.values[0])) == message.contentType;
+    }
+    return message.contentType == "1.2.840.113549.1.7.1";
+}
+
 bool verifies(const platform::CmsMessage& message, size_t index) {
     const CmsSigner& signer = message.signers[index];
     if (signer.signedAttributesElement.empty()) return true;  // nothing that could be checked without content
@@ -49,6 +59,10 @@ std::optional<CPKCS7::SignedHash> readBlock(ByteView block) {
     c.into();
     auto oid = c;
     oid.into();
+    constexpr uint8_t noParameters[] = {0x05, 0x00};
+    if (const ByteView parameters(oid.end(), c.end());
+        !parameters.empty() && !std::ranges::equal(parameters, noParameters))
+        return {};
     CPKCS7::SignedHash result{.hash = {}, .algorithm = CHash::getHashAlgo(CASN1::oidToText(oid))};
     if (!c.next() || c.tag() != CASN1::OctetString || c.end() != digestInfo->data() + digestInfo->size())
         return {};
@@ -100,6 +114,7 @@ int CPKCS7::Verify(const platform::CmsMessage& message) {
 bool CPKCS7::FitsContent(const platform::CmsMessage& message, ByteView content) {
     if (message.signers.empty()) return false;
     const CmsSigner& signer = message.signers[0];
+    if (!isTypeSigned(message, signer)) return false;
     const Bytes digest = platform::digest(hashOf(signer), content);
     return GetHash(message) == digest ||
            (signer.signedAttributesElement.empty() && hasSigned(message, 0, digest));

@@ -107,6 +107,7 @@ struct CertFacts {
     size_t signatureSize = 0;  // octets of a plain signature: the modulus, or twice the order of the curve
     Bytes publicKey;           // content of the BIT STRING, without the octet that counts spare bits
     bool selfSigned = false;
+    bool authority = false;  // may sign certificates
 };
 std::optional<CertFacts> certFacts(ByteView cert);
 

@@ -231,6 +231,7 @@ std::optional<CertFacts> certFacts(ByteView der) {
     facts.signatureSize = ssl::signatureSize(key);
     facts.publicKey = content(X509_get0_pubkey_bitstr(cert.get()));
     facts.selfSigned = X509_get_extension_flags(cert.get()) & EXFLAG_SS;
+    facts.authority = X509_check_ca(cert.get());
     return facts;
 }
 

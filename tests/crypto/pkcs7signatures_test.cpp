@@ -85,6 +85,15 @@ TEST(Pkcs7Signatures, DigestFromOtherBlocks) {
         EXPECT_TRUE(CPKCS7::GetHashFromSignature(withBlock("small", block), 0).empty());
     }
     EXPECT_EQ(CPKCS7::GetHashFromSignature(sign("small", {"-noattr"}), 0), digest);
+
+    // The parameters of the algorithm could hold whatever makes the block a cube.
+    auto block =
+        text(std::string("\0\1\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 11) +
+             "\x30\x81\xF2\x30\x81\xCD\x06\x09\x60\x86\x48\x01\x65\x03\x04\x02" + "\x01\x04\x81\xBF");
+    block.resize(256 - 34, 0x55);
+    block.insert(block.end(), {0x04, 0x20});
+    block.insert(block.end(), digest.begin(), digest.end());
+    EXPECT_TRUE(CPKCS7::GetHashFromSignature(withBlock("small", block), 0).empty());
 }
 
 TEST(Pkcs7Readers, PartsOfAMessage) {

@@ -2,6 +2,7 @@
 
 #include "crypto/Crl.h"
 #include "crypto/Hash.h"
+#include "crypto/PKCS7.h"
 #include "crypto/SignMessage.h"
 #include "crypto/TimeStamp.h"
 #include "platform/Cms.h"
@@ -120,6 +121,20 @@ issue unknown one signer '-1 day' '+9 days'
     EXPECT_EQ(check(sign("unknown"), {.checks = everything}), finding(V::issuerMissing));
 }
 
+// Whoever trusts a signer doesn't trust what the signer's key says about others.
+TEST(Verify, SignersAreNoAuthorities) {
+    certificates(R"(
+openssl req -config /dev/null -x509 -nodes -subj '/CN=trusted' -newkey rsa:2048 -keyout trusted.key \
+  -out trusted.pem -addext basicConstraints=critical,CA:false
+issue forged trusted signer '-1 day' '+9 days'
+issue forged2 rsa signer '-1 day' '+9 days'
+)");
+    const Stored trusted("trusted.pem", "ROOT"), known("rsa.pem");
+    EXPECT_EQ(check(sign("trusted"), {.checks = everything}), 0u);
+    EXPECT_EQ(check(sign("forged"), {.checks = everything}), finding(V::issuerMissing));
+    EXPECT_EQ(check(sign("forged2"), {.checks = everything}), finding(V::issuerMissing));
+}
+
 // An authority whose time was over before the signature was made.
 TEST(Verify, ChainAndShellModel) {
     certificates(R"(
@@ -236,6 +251,27 @@ TEST(Verify, TimeStamps) {
     EXPECT_EQ(static_cast<uint32_t>(V::CheckTSR(sign("rsa", {"-nodetach"}), data, {})),
               finding(V::noImprint));
     EXPECT_EQ(V::CheckTSR(data, data, {}), V::unreadable);
+}
+
+// Who has a document signed that reads like a time stamp must not get a time stamp by it.
+TEST(Verify, SignedDocumentIsNoTimeStamp) {
+    auto& lab = lab::get();
+    const auto data = text("some text");
+    CTimeStamp stamp(lab.tsaUrl(), CHash::calculateHashBin(data, 5), 2);
+    stamp.sendRequest();
+    lab::writeFile(lab.file("tstinfo"), *CPKCS7::GetData(stamp.getTimeStamp()));
+    const std::string tstInfo = "1.2.840.113549.1.9.16.1.4", other = "1.2.840.113549.1.9.16.1.2";
+    const auto judge = [&](const std::string& type, const std::vector<std::string>& more = {}) {
+        std::vector<std::string> options = {"-nodetach", "-econtent_type", type, "-in", lab.file("tstinfo")};
+        options.insert(options.end(), more.begin(), more.end());
+        auto token = sign("rsa", options);
+        const uint8_t oid[] = {0x2A, 0x86, 0x48, 0x86, 0xF7, 0x0D, 0x01, 0x09, 0x10, 0x01};
+        std::ranges::search(token, oid).end()[0] = 4;  // the first is beside the content
+        return static_cast<uint32_t>(V::CheckTSR(token, data, {.checks = everything}));
+    };
+    EXPECT_EQ(judge(tstInfo), 0u);
+    EXPECT_EQ(judge(other), finding(V::badSignature));
+    EXPECT_EQ(judge(tstInfo, {"-noattr"}), finding(V::badSignature));
 }
 
 TEST(Verify, NameOfTheSigner) {
