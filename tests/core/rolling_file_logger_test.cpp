@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
@@ -87,6 +89,21 @@ TEST_F(RollingFileLogger, WritesEntriesWholeAndAtOnce) {
     EXPECT_THAT(text,
                 EndsWith(" [WARNING] [Basisanwendung]\nFile: /in/a.pdf\nMessage: Prüfung %s für 5 €\n\n"));
     EXPECT_THAT(text, HasSubstr("|   Logfile created / reopened on "));
+}
+
+TEST_F(RollingFileLogger, GoesOnAfterTheDiskWasFull) {
+    const auto logger = Open();
+    rlimit before;
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const auto standard = ::signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{Text("QM-" + Day() + ".log").size(), before.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    for (int i = 0; i < 1000; ++i) Log(*logger, "into the void");
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    Log(*logger, "room again");
+    Log(*logger, "and more");
+    ::signal(SIGXFSZ, standard);
+    EXPECT_THAT(Text("QM-" + Day() + ".log"), EndsWith("Message: and more\n\n"));
 }
 
 TEST_F(RollingFileLogger, NewFileForANewDay) {

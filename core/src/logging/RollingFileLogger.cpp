@@ -136,8 +136,12 @@ void CRollingFileLogger::WriteBanner(const std::string& firstLine, const std::st
 
 void CRollingFileLogger::WriteEntry(event::Severity severity, event::Module module, const std::string& file,
                                     const std::string& message) {
+    m_file.clear();  // a full disk may have room again
     m_file << DayAndTime() << " [" << event::SeverityWord(severity) << "] ["
            << text::utf8(event::ModuleWord(module)) << "]\n";
     if (!file.empty()) m_file << "File: " << file << "\n";
     m_file << "Message: " << message << "\n\n" << std::flush;
+    if (m_file.good() == m_complete) return;
+    m_complete = !m_complete;
+    if (!m_complete) logger.error("events are missing from the log file: the disk may be full");
 }

@@ -36,4 +36,5 @@ private:
     int m_keepDays = 0;      // 0: for ever
     std::string m_date;      // the day of the open file
     std::ofstream m_file;    // open: the logger works
+    bool m_complete = true;  // the last entry could be written
 };
