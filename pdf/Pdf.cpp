@@ -14,6 +14,11 @@ CPdfObj* CPdf::GetReferencedObj(std::string_view reference) const {
     return id ? get_pdf_obj_from_map(id->objNum) : nullptr;
 }
 
+CPdfObj* CPdf::GetEntryObj(const CPdfObj* obj, std::string_view key) const {
+    const auto entry = ReadDictionaryEntry(obj, key);
+    return entry ? GetReferencedObj(entry->value) : nullptr;
+}
+
 bool CPdf::set_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj) {
     m_signatures.reset();
     return m_objects.try_emplace(objNum, std::move(obj)).second;

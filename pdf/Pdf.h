@@ -36,6 +36,8 @@ public:
     CPdfObj* get_pdf_obj_from_map(int objNum) const;
     // The object that "12 0 R" names; null when the text is no reference.
     CPdfObj* GetReferencedObj(std::string_view reference) const;
+    // The object that an entry names; null without such an entry, or when its value stands in it.
+    CPdfObj* GetEntryObj(const CPdfObj* obj, std::string_view key) const;
     // Keeps a present object and returns false.
     bool set_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj);
     // Replaces a present object; false when there is none.
@@ -106,9 +108,12 @@ public:
     std::vector<CPdfObj*> GetPages(const CPdfObj* pages) const;
     // The page with this index from 0 below a /Pages object.
     std::optional<Page> GetPdfPageObject(const CPdfObj* pages, int index) const;
+    // What the page draws, which may be spread over several streams. Nothing when one of them is damaged.
+    std::optional<std::string> ReadPageContent(const CPdfObj& page) const;
     // From 1; 0 when the object is no page, -1004 without page tree, -1021 encrypted.
     int GetPageNoFromObjRef(int objNum, int genNumber) const;
     CPdfObj* GetCatalog() const;
+    CPdfObj* GetPageTree() const;  // null when there is none
     // Null when there is no form, or when it stands in the catalog.
     CPdfObj* GetAcroFormObj() const;
     // The object that holds /Fields: the AcroForm, or the catalog when the form stands in it.

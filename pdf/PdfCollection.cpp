@@ -66,8 +66,7 @@ std::optional<std::string> PageCopier::Inherited(const CPdfObj& page, std::strin
         if (const auto entry = node->ReadDictionaryEntry(key)) {
             return node == &page ? std::nullopt : std::optional(entry->value);
         }
-        const auto parent = node->ReadDictionaryEntry("/Parent");
-        node = parent ? m_source.GetReferencedObj(parent->value) : nullptr;
+        node = m_source.GetEntryObj(node, "/Parent");
     }
     return std::nullopt;
 }
@@ -190,8 +189,7 @@ int CPdfCollection::CreateCollection(const std::string& outputPath, std::span<co
         pdf.CreateObject("", concat("/Names [ ", names, "]"), CPdfObj::Dictionary)->GetObjNum(), " 0 R>>");
 
     const CPdfObj& catalog = *cover.GetCatalog();
-    const auto tree = catalog.ReadDictionaryEntry("/Pages");
-    const auto page = cover.GetPdfPageObject(tree ? cover.GetReferencedObj(tree->value) : nullptr, 0);
+    const auto page = cover.GetPdfPageObject(cover.GetPageTree(), 0);
     if (!page) return scope.result(-1004);
     CPdfObj& pages = *pdf.CreateObject("", "/Type /Pages\r\n/Count 1", CPdfObj::Dictionary);
     root.pages = concat(pages.GetObjNum(), " 0 R");

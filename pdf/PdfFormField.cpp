@@ -92,8 +92,7 @@ int CPdfFormField::AddFormFields(const std::string& path, std::span<const Formfi
     if (const int error = pdf.Open(path)) return error;
 
     CPdfUpdate update(pdf);
-    const auto entry = update.Catalog().ReadDictionaryEntry("/Pages");
-    const CPdfObj* tree = entry ? pdf.GetReferencedObj(entry->value) : nullptr;
+    const CPdfObj* tree = pdf.GetPageTree();
     const int count = static_cast<int>(pdf.GetPages(tree).size());
     const int wanted = fields.empty() ? -1 : fields[0].page;
     const auto page = pdf.GetPdfPageObject(tree, wanted >= 0 && wanted < count ? wanted : count - 1);

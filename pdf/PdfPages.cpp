@@ -64,18 +64,29 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
             if (page.rotation < 0) page.rotation += 360;
             hasRotation = true;
         }
-        const auto parent = node->ReadDictionaryEntry("/Parent");
-        node = parent ? GetReferencedObj(parent->value) : nullptr;
+        node = GetEntryObj(node, "/Parent");
     }
     auto& [left, bottom, right, top] = page.mediaBox;
     if (right >= left && bottom >= top) std::swap(bottom, top);
     return page;
 }
 
+std::optional<std::string> CPdf::ReadPageContent(const CPdfObj& page) const {
+    const CPdfObj* single = GetEntryObj(&page, "/Contents");
+    if (single && !single->GetStreamData().empty()) return ReadStream(*single);
+    std::string content;
+    for (const auto& id : numbers::references(arrayValue(*this, page, "/Contents"))) {
+        const CPdfObj* part = get_pdf_obj_from_map(id.objNum);
+        const auto data = part ? ReadStream(*part) : std::nullopt;
+        if (!data) return std::nullopt;
+        content.append(*data).append("\n");
+    }
+    return content;
+}
+
 int CPdf::GetPageNoFromObjRef(int objNum, int genNumber) const {
     if (!m_lastTrailer.GetEncrypt().empty()) return -1021;
-    const auto entry = ReadDictionaryEntry(GetCatalog(), "/Pages");
-    const CPdfObj* tree = entry ? GetReferencedObj(entry->value) : nullptr;
+    const CPdfObj* tree = GetPageTree();
     if (!tree) return -1004;
     const auto pages = GetPages(tree);
     const auto found = std::ranges::find_if(pages, [&](const CPdfObj* page) {
@@ -88,9 +99,12 @@ CPdfObj* CPdf::GetCatalog() const {
     return GetReferencedObj(m_lastTrailer.GetRoot());
 }
 
+CPdfObj* CPdf::GetPageTree() const {
+    return GetEntryObj(GetCatalog(), "/Pages");
+}
+
 CPdfObj* CPdf::GetAcroFormObj() const {
-    const auto form = ReadDictionaryEntry(GetCatalog(), "/AcroForm");
-    return form ? GetReferencedObj(form->value) : nullptr;
+    return GetEntryObj(GetCatalog(), "/AcroForm");
 }
 
 CPdfObj* CPdf::GetObjWithFieldsEntry() const {

@@ -98,8 +98,7 @@ int CPdfReservation::ChooseName() {
 
 // -1004 without page tree, -1030 and -1033 without pages, -1050 for a page without size.
 int CPdfReservation::FindPage() {
-    const auto entry = m_update.Catalog().ReadDictionaryEntry("/Pages");
-    const CPdfObj* pages = entry ? m_pdf.GetReferencedObj(entry->value) : nullptr;
+    const CPdfObj* pages = m_pdf.GetPageTree();
     if (!pages) return -1004;
     const auto countEntry = pages->ReadDictionaryEntry("/Count");
     if (!countEntry) return -1030;

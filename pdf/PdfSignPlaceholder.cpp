@@ -1,23 +1,8 @@
-#include "pdf/Concat.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
-#include "pdf/PdfHelper.h"
 #include "pdf/PdfSign.h"
 
 namespace {
-// What the page draws. Its stream may be one of several.
-std::string pageContent(const CPdf& pdf, const CPdfObj& page) {
-    const auto entry = page.ReadDictionaryEntry("/Contents");
-    if (!entry) return {};
-    std::string content;
-    for (const auto& id :
-         numbers::references(concat("[", CPdfHelper::StripBrackets(entry->value, '[', ']')))) {
-        const CPdfObj* stream = pdf.get_pdf_obj_from_map(id.objNum);
-        if (stream) content += pdf.ReadStream(*stream).value_or("") + "\n";
-    }
-    return content;
-}
-
 // The rectangle that is drawn in the grey of such frames, on a page with text.
 std::optional<std::array<int, 4>> greyFrame(std::string_view content) {
     constexpr std::string_view Grey = "0.751953 0.751953 0.751953 RG";
@@ -34,12 +19,11 @@ std::optional<std::array<int, 4>> greyFrame(std::string_view content) {
 
 int CPdfSign::TryFindOOField(const CPdf& pdf, std::optional<Placeholder>& found) {
     found.reset();
-    const auto entry = CPdf::ReadDictionaryEntry(pdf.GetCatalog(), "/Pages");
-    const CPdfObj* tree = entry ? pdf.GetReferencedObj(entry->value) : nullptr;
+    const CPdfObj* tree = pdf.GetPageTree();
     if (!tree) return -1004;
     int number = 0;
     for (const CPdfObj* page : pdf.GetPages(tree)) {
-        if (const auto box = greyFrame(pageContent(pdf, *page))) found = {number, *box};
+        if (const auto box = greyFrame(pdf.ReadPageContent(*page).value_or(""))) found = {number, *box};
         ++number;
     }
     return 0;

@@ -93,8 +93,7 @@ CPdfObj* CPdf::GetPdfObjBySigIndex(int index) {
 
 int CPdf::GetSignatureField(int index, SignatureField field, std::string& value) {
     value.clear();
-    const auto reference = ReadDictionaryEntry(GetPdfObjBySigIndex(index), "/V");
-    const CPdfObj* signature = reference ? GetReferencedObj(reference->value) : nullptr;
+    const CPdfObj* signature = GetEntryObj(GetPdfObjBySigIndex(index), "/V");
     if (!signature) return -1;
     auto entry = signature->ReadDictionaryEntry(fieldKeys[field - 1]);
     if (!entry) return 0;

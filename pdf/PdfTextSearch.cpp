@@ -140,10 +140,7 @@ private:
 void PageReader::SetFont(const std::string& name) {
     auto [place, isNew] = m_read.try_emplace(name);
     if (isNew) {
-        const auto entry = m_fonts.ReadDictionaryEntry(name);
-        if (const CPdfObj* font = entry ? m_pdf.GetReferencedObj(entry->value) : nullptr) {
-            place->second = readFont(m_pdf, *font);
-        }
+        if (const CPdfObj* font = m_pdf.GetEntryObj(&m_fonts, name)) place->second = readFont(m_pdf, *font);
     }
     m_state.font = &place->second;
 }
@@ -253,22 +250,6 @@ int PageReader::Read(std::string_view content) {
     }
 }
 
-// The content of a page, which may be spread over several streams; nothing when it is damaged.
-std::optional<std::string> pageContent(const CPdf& pdf, const CPdfObj& page) {
-    const auto entry = page.ReadDictionaryEntry("/Contents");
-    if (!entry) return std::nullopt;
-    const CPdfObj* const single = pdf.GetReferencedObj(entry->value);
-    if (single && !single->GetStreamData().empty()) return pdf.ReadStream(*single);
-    std::string content;
-    for (const auto& reference : numbers::references(value(pdf, page, "/Contents"))) {
-        const CPdfObj* const part = pdf.get_pdf_obj_from_map(reference.objNum);
-        const auto data = part ? pdf.ReadStream(*part) : std::nullopt;
-        if (!data) return std::nullopt;
-        content.append(*data).append("\n");
-    }
-    return content;
-}
-
 // The /Resources of a page, which may stand at its parents.
 CPdfObj pageResources(const CPdf& pdf, const CPdfObj& page) {
     constexpr int MaxDepth = 200;
@@ -276,8 +257,7 @@ CPdfObj pageResources(const CPdf& pdf, const CPdfObj& page) {
     for (int depth = 0; node && depth < MaxDepth; ++depth) {
         if (std::string text = value(pdf, *node, "/Resources"); !text.empty())
             return dictionary(std::move(text));
-        const auto parent = node->ReadDictionaryEntry("/Parent");
-        node = parent ? pdf.GetReferencedObj(parent->value) : nullptr;
+        node = pdf.GetEntryObj(node, "/Parent");
     }
     return {};
 }
@@ -344,7 +324,7 @@ int SearchSigPos_PDFFile(CPdf& pdf, const std::string& text, std::vector<SigPosS
             result = CompositeFont;
             break;
         }
-        const auto content = pageContent(pdf, *page);
+        const auto content = pdf.ReadPageContent(*page);
         if (!content) continue;
         result = PageReader(pdf, resources, number, glyphs).Read(*content);
         if (result) break;

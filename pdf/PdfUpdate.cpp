@@ -78,8 +78,7 @@ void CPdfUpdate::SetInfoDate(std::string_view date) {
 }
 
 int CPdfUpdate::RenewMetadata(std::string_view date) {
-    const auto entry = m_catalog.ReadDictionaryEntry("/Metadata");
-    const CPdfObj* old = entry ? m_pdf.GetReferencedObj(entry->value) : nullptr;
+    const CPdfObj* old = m_pdf.GetEntryObj(&m_catalog, "/Metadata");
     if (!hasText(old)) return 0;
 
     CPdfObj metadata = *old;
