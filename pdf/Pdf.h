@@ -77,8 +77,7 @@ public:
 
     // --- PdfReader.cpp: reading a file
 
-    // 0, or -1001 unreadable or empty, -1013 too large, -1014 out of memory, -1018 damaged, -1021 encrypted,
-    // -1029 no PDF, -1060 and -1061 without catalog.
+    // Results here and below are 0 or a code of PdfError.h.
     int Open(const std::string& path);
     // Reads bytes without the checks of Open; -1 when there are none.
     int ParseContent(std::string bytes);
@@ -110,7 +109,7 @@ public:
     std::optional<Page> GetPdfPageObject(const CPdfObj* pages, int index) const;
     // What the page draws, which may be spread over several streams. Nothing when one of them is damaged.
     std::optional<std::string> ReadPageContent(const CPdfObj& page) const;
-    // From 1; 0 when the object is no page, -1004 without page tree, -1021 encrypted.
+    // From 1; 0 when the object is no page, or an error.
     int GetPageNoFromObjRef(int objNum, int genNumber) const;
     CPdfObj* GetCatalog() const;
     CPdfObj* GetPageTree() const;  // null when there is none
@@ -157,17 +156,16 @@ public:
     };
 
     int PdfGetNumSignatures();
-    // 0, or -1 when there is no such signature. A missing entry is an empty value.
+    // A missing entry is an empty value.
     int GetSignatureField(int index, SignatureField field, std::string& value);
-    // The signed bytes: 0, -113 without signatures, -22 for ranges outside the file.
+    // The signed bytes.
     int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
-    // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING: 0 or -117.
+    // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING.
     int GetSignaturePKCS1(int index, std::string& der);
     // Its certificates in DER.
     std::vector<std::string> GetSignatureCertificates(int index);
-    // One of them: 0, -1008 for a negative index, -118 when there is none.
     int GetSignaturePKCS1Cert(int index, int certIndex, std::string& der);
-    // The CMS object in /Contents: 0, -114 when empty, -115 when damaged.
+    // The CMS object in /Contents.
     int GetSignaturePKCS7(int index, std::string& der);
     struct SignaturePosition {
         std::array<int, 4> rect{};  // lower left x and y, upper right x and y

@@ -6,6 +6,7 @@
 #include "pdf/Concat.h"
 #include "pdf/Flate.h"
 #include "pdf/MediaTypes.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/PdfUpdate.h"
 #include "platform/Files.h"
@@ -60,13 +61,13 @@ std::string pdfFileName(const std::string& path) {
 
 int CPdfAttach::AttachFileToPDF(const std::string& pdfPath, const std::string& filePath,
                                 std::string& newPdf) {
-    if (pdfPath.size() > 256 || filePath.size() > 256) return -1007;
+    if (pdfPath.size() > 256 || filePath.size() > 256) return PdfError::tooLong;
     const auto file = platform::readFile(filePath);
     const auto facts = platform::fileFacts(filePath);
-    if (!file || !facts) return -1171;
-    if (file->empty()) return -1172;
+    if (!file || !facts) return PdfError::unreadableFile;
+    if (file->empty()) return PdfError::emptyFile;
     const std::string_view type = mediaType(filePath.substr(std::min(filePath.rfind('.'), filePath.size())));
-    if (type.empty()) return -1173;
+    if (type.empty()) return PdfError::unknownKindOfFile;
 
     CPdf pdf;
     if (const int error = pdf.Open(pdfPath)) return error;

@@ -8,6 +8,7 @@
 #include "pdf/Flate.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfAttach.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
@@ -121,23 +122,23 @@ std::string PageCopier::Body(const CPdfObj& obj) {
 
 // The codes of CreateCollection; a cover that may be used is open afterwards.
 int check(const std::string& outputPath, std::span<const Item> items, CPdf& cover) {
-    if (outputPath.empty()) return -1300;
-    if (items.empty()) return -1301;
+    if (outputPath.empty()) return PdfError::noCollectionPath;
+    if (items.empty()) return PdfError::noItems;
     const auto hasKind = [](const Item& item) {
         return item.kind >= Item::CoverPage && item.kind <= Item::ExternalSignature;
     };
-    if (!std::ranges::all_of(items, hasKind)) return -1303;
-    if (std::ranges::count(items, true, &Item::isActive) != 1) return -1304;
+    if (!std::ranges::all_of(items, hasKind)) return PdfError::unknownKindOfItem;
+    if (std::ranges::count(items, true, &Item::isActive) != 1) return PdfError::notOneActiveItem;
     for (const Item& item : items) {
         if (item.kind != Item::CoverPage || cover.GetPdfContentLen() > 0) continue;
         if (const int error = cover.Open(item.fileName)) return error;
-        if (cover.get_IsLinearized()) return -1307;
-        if (cover.GetPDFVersion() > 1.4F) return -1308;
+        if (cover.get_IsLinearized()) return PdfError::linearizedCover;
+        if (cover.GetPDFVersion() > 1.4F) return PdfError::noCollection;
     }
-    if (std::ranges::count(items, Item::CoverPage, &Item::kind) != 1) return -1306;
-    if (std::ranges::any_of(items, &std::string::empty, &Item::fileName)) return -1302;
+    if (std::ranges::count(items, Item::CoverPage, &Item::kind) != 1) return PdfError::notOneCover;
+    if (std::ranges::any_of(items, &std::string::empty, &Item::fileName)) return PdfError::itemWithoutName;
     const auto isReadable = [](const Item& item) { return platform::isReadable(item.fileName); };
-    return std::ranges::all_of(items, isReadable) ? 0 : -1305;
+    return std::ranges::all_of(items, isReadable) ? 0 : PdfError::unreadableItem;
 }
 
 // The number of its file specification; nothing when the file cannot be read.
@@ -180,7 +181,7 @@ int CPdfCollection::CreateCollection(const std::string& outputPath, std::span<co
         if (item.kind == Item::CoverPage) continue;
         const std::string key = concat("Datei ", count++);
         const auto specification = embed(pdf, item, key);
-        if (!specification) return scope.result(-1305);
+        if (!specification) return scope.result(PdfError::unreadableItem);
         names += concat("(", key, ") ", *specification, " 0 R ");
         if (item.isActive) root.collection = concat("/D (", key, ")");
     }
@@ -190,7 +191,7 @@ int CPdfCollection::CreateCollection(const std::string& outputPath, std::span<co
 
     const CPdfObj& catalog = *cover.GetCatalog();
     const auto page = cover.GetPdfPageObject(cover.GetPageTree(), 0);
-    if (!page) return scope.result(-1004);
+    if (!page) return scope.result(PdfError::badStructure);
     CPdfObj& pages = *pdf.CreateObject("", "/Type /Pages\r\n/Count 1", CPdfObj::Dictionary);
     root.pages = concat(pages.GetObjNum(), " 0 R");
     PageCopier copier(cover, pdf, pages.GetObjNum());
@@ -206,5 +207,5 @@ int CPdfCollection::CreateCollection(const std::string& outputPath, std::span<co
     copier.CopyObjects();
     pdf.CreateRoot(root);
     pdf.CreateIdent();
-    return scope.result(pdf.WriteNewFile() ? 0 : -1308);
+    return scope.result(pdf.WriteNewFile() ? 0 : PdfError::noCollection);
 }

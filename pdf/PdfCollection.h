@@ -16,9 +16,6 @@ struct CPdfCollectionListItem {
 // Makes a portfolio: a new PDF with the first page of the cover and all other files embedded.
 class CPdfCollection {
 public:
-    // 0, or -1300 no output path, -1301 no files, -1302 a file without name, -1303 a kind that does not
-    // exist, -1304 not exactly one active file, -1305 an unreadable one, -1306 not exactly one cover, codes
-    // of CPdf::Open for the cover, -1307 a linearized one, -1308 one above version 1.4 or an output that
-    // cannot be written, -1004 a cover without pages.
+    // 0 or a code of PdfError.h. One item is the cover, of version 1.4 at most, and one is active.
     static int CreateCollection(const std::string& outputPath, std::span<const CPdfCollectionListItem> items);
 };

@@ -7,6 +7,7 @@
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
 #include "pdf/Numbers.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/PdfUpdate.h"
 #include "platform/Files.h"
@@ -83,7 +84,7 @@ int Store::Open(const std::vector<std::string>& signatureKeys) {
 
     if (const auto vri = m_dss->ReadDictionaryEntry("/VRI")) {
         m_vri = m_pdf.GetReferencedObj(vri->value);
-        if (!m_vri) return -1413;
+        if (!m_vri) return PdfError::badStore;
         m_update.Change(*m_vri);
         return 0;
     }
@@ -167,10 +168,10 @@ int Store::Extend(std::span<const pdf_dss_struct> entries) {
 int c_pdf_dss::append_dss(const std::string& inputPath, const std::string& outputPath,
                           std::span<const pdf_dss_struct> entries, bool overwrite) {
     platform::LogScope scope(logger, "c_pdf_dss::append_dss");
-    if (inputPath.empty()) return scope.result(-1400);
-    if (outputPath.empty()) return scope.result(-1401);
-    if (!platform::isReadable(inputPath)) return scope.result(-1403);
-    if (!overwrite && platform::isReadable(outputPath)) return scope.result(-1404);
+    if (inputPath.empty()) return scope.result(PdfError::noInputPath);
+    if (outputPath.empty()) return scope.result(PdfError::noOutputPath);
+    if (!platform::isReadable(inputPath)) return scope.result(PdfError::unreadableInput);
+    if (!overwrite && platform::isReadable(outputPath)) return scope.result(PdfError::outputExists);
 
     CPdf pdf;
     int error = pdf.Open(inputPath);
@@ -180,5 +181,5 @@ int c_pdf_dss::append_dss(const std::string& inputPath, const std::string& outpu
     platform::PendingFile file(outputPath);
     file.write(pdf.GetContent());
     file.write(pdf.GetByteStream());
-    return scope.result((overwrite ? file.commit() : file.commitNew()) ? 0 : -1406);
+    return scope.result((overwrite ? file.commit() : file.commitNew()) ? 0 : PdfError::outputNotWritten);
 }

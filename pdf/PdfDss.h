@@ -10,8 +10,7 @@
 class c_pdf_dss {
 public:
     // Adds the material of the entries to the document's store, or to a new one. Input and output may be the
-    // same file. 0, codes of CPdf::Open, or -1400 no input path, -1401 no output path, -1403 unreadable
-    // input, -1404 output exists and may not be overwritten, -1406 output not written, -1413 damaged store.
+    // same file. 0 or a code of PdfError.h.
     static int append_dss(const std::string& inputPath, const std::string& outputPath,
                           std::span<const pdf_dss_struct> entries, bool overwrite);
 };

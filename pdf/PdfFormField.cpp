@@ -4,6 +4,7 @@
 
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/PdfUpdate.h"
 #include "pdf/Picture.h"
@@ -52,7 +53,7 @@ std::string imageAppearance(const FormfieldInfo_tag& field, int rotation, int im
 int addField(CPdfUpdate& update, const FormfieldInfo_tag& field, const CPdf::Page& page,
              CPdfFormField::Origin origin) {
     const auto rect = place(field, page, origin);
-    if (!rect) return -1027;
+    if (!rect) return PdfError::fieldOutsidePage;
 
     std::string entries;
     int appearance = 0;
@@ -65,7 +66,7 @@ int addField(CPdfUpdate& update, const FormfieldInfo_tag& field, const CPdf::Pag
     } else {
         const std::string path(field.value, strnlen(field.value, sizeof field.value));
         const auto picture = Picture::Load(path, true);
-        if (!picture) return -1028;
+        if (!picture) return PdfError::badPicture;
         const int image = update.AddObject(JpegImage(picture->header, picture->jpeg)).GetObjNum();
         appearance = update.AddObject(imageAppearance(field, page.rotation, image)).GetObjNum();
         // Printed, locked and read-only.
@@ -87,7 +88,7 @@ int addField(CPdfUpdate& update, const FormfieldInfo_tag& field, const CPdf::Pag
 
 int CPdfFormField::AddFormFields(const std::string& path, std::span<const FormfieldInfo_tag> fields,
                                  const Origin& origin, std::string& newFile) {
-    if (path.size() > 256) return -1007;
+    if (path.size() > 256) return PdfError::tooLong;
     CPdf pdf;
     if (const int error = pdf.Open(path)) return error;
 
@@ -96,7 +97,7 @@ int CPdfFormField::AddFormFields(const std::string& path, std::span<const Formfi
     const int count = static_cast<int>(pdf.GetPages(tree).size());
     const int wanted = fields.empty() ? -1 : fields[0].page;
     const auto page = pdf.GetPdfPageObject(tree, wanted >= 0 && wanted < count ? wanted : count - 1);
-    if (!page) return -1004;
+    if (!page) return PdfError::badStructure;
 
     const std::string now = CPdfHelper::NowPDF();
     update.SetInfoDate(now);

@@ -15,9 +15,7 @@ public:
         int x = 0;
         int y = 0;
     };
-    // 0 and the whole new file; or codes of CPdf::Open, -1004 a form or page that cannot be read, -1007 path
-    // longer than 256 characters, -1024 a page with a missing annotation, -1027 a field beyond the page,
-    // -1028 a picture that cannot be read, -1009 damaged metadata.
+    // 0 and the whole new file, or a code of PdfError.h.
     static int AddFormFields(const std::string& path, std::span<const FormfieldInfo_tag> fields,
                              const Origin& origin, std::string& newFile);
 };

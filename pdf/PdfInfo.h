@@ -8,7 +8,7 @@
 // signature, so the last ones are kept for as long as the file does not change. One caller at a time.
 class CPdfInfo {
 public:
-    // 0, -1021 for an encrypted file, or another code of CPdf::Open.
+    // 0, PdfError::encrypted, or another code of CPdf::Open.
     static int CheckEncryption(const std::string& path);
     // How many, or a code of CPdf::Open.
     static int GetNumSignature(const std::string& path);

@@ -3,6 +3,7 @@
 
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "platform/Log.h"
 
@@ -85,9 +86,9 @@ std::optional<std::string> CPdf::ReadPageContent(const CPdfObj& page) const {
 }
 
 int CPdf::GetPageNoFromObjRef(int objNum, int genNumber) const {
-    if (!m_lastTrailer.GetEncrypt().empty()) return -1021;
+    if (!m_lastTrailer.GetEncrypt().empty()) return PdfError::encrypted;
     const CPdfObj* tree = GetPageTree();
-    if (!tree) return -1004;
+    if (!tree) return PdfError::badStructure;
     const auto pages = GetPages(tree);
     const auto found = std::ranges::find_if(pages, [&](const CPdfObj* page) {
         return page->GetObjNum() == objNum && page->GetGenNumber() == genNumber;

@@ -7,6 +7,7 @@
 #include "pdf/LargeText.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
+#include "pdf/PdfError.h"
 #include "platform/Log.h"
 
 // Reading a file. Keywords are searched and values taken by the dictionary search, so that files with small
@@ -45,8 +46,8 @@ int CPdf::Open(const std::string& path) {
     try {
         std::error_code error;
         const auto size = std::filesystem::file_size(path, error);
-        if (error || size == 0) return scope.result(-1001);
-        if (size > MaxFileSize) return scope.result(-1013);
+        if (error || size == 0) return scope.result(PdfError::unreadable);
+        if (size > MaxFileSize) return scope.result(PdfError::tooLarge);
         // In pieces, since a resize() would first fill the whole room with zeros.
         reserveLarge(m_content, size);
         std::ifstream file(path, std::ios::binary);
@@ -54,33 +55,33 @@ int CPdf::Open(const std::string& path) {
         while (file.read(piece.data(), static_cast<std::streamsize>(piece.size())), file.gcount() > 0) {
             m_content.append(piece.data(), file.gcount());
         }
-        if (m_content.size() != size) return scope.result(-1001);
+        if (m_content.size() != size) return scope.result(PdfError::unreadable);
         return scope.result(Load());
     } catch (const std::bad_alloc&) {
-        return scope.result(-1014);
+        return scope.result(PdfError::outOfMemory);
     } catch (const std::exception& e) {
         logger.debug(e.what());
-        return scope.result(-1001);
+        return scope.result(PdfError::unreadable);
     }
 }
 
 int CPdf::Load() {
     m_stream.init(m_content.size());
     const auto lastSection = FindLastSection();
-    if (!m_content.starts_with("%PDF-") || !lastSection) return -1029;
+    if (!m_content.starts_with("%PDF-") || !lastSection) return PdfError::noPdf;
     std::from_chars(m_content.data() + 5, m_content.data() + 8, m_version);
     m_lineEnd = check_line_end_type(m_content);
     m_linearized = CheckLinearization();
 
     RetrievePdfTrailer(m_lastTrailer, *lastSection);
-    if (m_lastTrailer.GetSize() < 1 || m_lastTrailer.GetSize() >= MaxObjects) return -1018;
-    if (m_encrypted) return -1021;
-    if (!ReadSections(*lastSection)) return -1018;
+    if (m_lastTrailer.GetSize() < 1 || m_lastTrailer.GetSize() >= MaxObjects) return PdfError::damaged;
+    if (m_encrypted) return PdfError::encrypted;
+    if (!ReadSections(*lastSection)) return PdfError::damaged;
     check_lockstate();
 
-    if (m_lastTrailer.GetRoot().empty()) return -1060;
+    if (m_lastTrailer.GetRoot().empty()) return PdfError::noCatalog;
     const CPdfObj* root = GetReferencedObj(m_lastTrailer.GetRoot());
-    return root && root->GetContentLen() > 0 ? 0 : -1061;
+    return root && root->GetContentLen() > 0 ? 0 : PdfError::missingCatalog;
 }
 
 int CPdf::ParseContent(std::string bytes) {

@@ -5,6 +5,7 @@
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
 #include "pdf/LargeText.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/SignatureAppearance.h"
 #include "pdf/Version.h"
@@ -63,61 +64,57 @@ int CPdfReservation::Run() {
     return 0;
 }
 
-// -1007 for texts longer than a viewer's fields.
+// Refuses texts longer than a viewer's fields.
 int CPdfReservation::ReadTexts() {
     m_reason = escaped(m_signature.reason);
     m_location = escaped(m_signature.location);
     m_contact = escaped(m_signature.contact.value_or(""));
     m_signerName = escaped(m_signature.signerName);
     const auto isTooLong = [](const std::string& text) { return text.size() > MaxTextLength; };
-    return isTooLong(m_reason) || isTooLong(m_location) || isTooLong(m_contact) ? -1007 : 0;
+    return isTooLong(m_reason) || isTooLong(m_location) || isTooLong(m_contact) ? PdfError::tooLong : 0;
 }
 
-// -1083 when the background is no picture that can be shown.
 int CPdfReservation::LoadBackground() {
     if (!m_signature.background) return 0;
     m_background = Picture::Load(m_signature.backgroundPath, m_signature.ignoreTransparency);
     if (m_background) return 0;
     logger.error("cannot read the background picture ", m_signature.backgroundPath);
-    return -1083;
+    return PdfError::badBackground;
 }
 
-// -1034 when two fields have the same name.
 int CPdfReservation::ChooseName() {
     int number = m_pdf.PdfGetNumSignatures();
     auto names = m_pdf.create_vectorlist_of_signatures();
     std::ranges::sort(names);
     if (std::ranges::adjacent_find(names) != names.end()) {
         logger.error("two signature fields have the same name");
-        return -1034;
+        return PdfError::sameFieldNames;
     }
     do m_fieldName = concat("(Unterschrift", ++number, ")");
     while (std::ranges::binary_search(names, m_fieldName));
     return 0;
 }
 
-// -1004 without page tree, -1030 and -1033 without pages, -1050 for a page without size.
 int CPdfReservation::FindPage() {
     const CPdfObj* pages = m_pdf.GetPageTree();
-    if (!pages) return -1004;
+    if (!pages) return PdfError::badStructure;
     const auto countEntry = pages->ReadDictionaryEntry("/Count");
-    if (!countEntry) return -1030;
+    if (!countEntry) return PdfError::noPageCount;
     const int count = numbers::first(countEntry->value).value_or(0);
-    if (count <= 0) return -1033;
+    if (count <= 0) return PdfError::noPages;
     const bool isInside = m_signature.page >= 0 && m_signature.page < count;
     auto page = m_pdf.GetPdfPageObject(pages, isInside ? m_signature.page : count - 1);
-    if (!page || page->mediaBox[2] == 0 || page->mediaBox[3] == 0) return -1050;
+    if (!page || page->mediaBox[2] == 0 || page->mediaBox[3] == 0) return PdfError::noPageSize;
     m_page = *page;
     return 0;
 }
 
-// -1022 when the widget does not fit on the page.
 int CPdfReservation::PlaceWidget() {
     if (!m_signature.IsVisible()) return 0;
     const auto rect = CPdfHelper::GetFieldPos(
         m_page.rotation, m_page.mediaBox, static_cast<CPdfHelper::Corner>(m_signature.positionCode),
         m_signature.x, m_signature.y, {0, 0, m_signature.width, m_signature.height});
-    if (!rect) return -1022;
+    if (!rect) return PdfError::widgetOutsidePage;
     m_rect = *rect;
     return 0;
 }

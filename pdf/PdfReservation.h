@@ -13,7 +13,7 @@ public:
     CPdfReservation(CPdf& pdf, const CPdfSignature& signature)
         : m_pdf(pdf), m_signature(signature), m_update(pdf) {}
 
-    // 0, or a code that is told where it arises.
+    // 0 or a code of PdfError.h.
     int Run();
 
     // The new file without the placeholder of the signature value, and where that stood.

@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "pdf/Pdf.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfReservation.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
@@ -13,12 +14,12 @@ const platform::Logger logger("CordelPDF.CPdfSign");
 
 int CPdfSign::SignPDFFile(const std::string& path, const CPdfSignature& signature) {
     platform::LogScope scope(logger, "CPdfSign::SignPDFFile");
-    if (path.size() > 256) return scope.result(-1007);
+    if (path.size() > 256) return scope.result(PdfError::tooLong);
     try {
         CPdf pdf;
         pdf.setUserETSISubFilter(true);
         if (const int error = pdf.Open(path)) return scope.result(error);
-        if (pdf.IsLocked()) return scope.result(-1082);
+        if (pdf.IsLocked()) return scope.result(PdfError::locked);
         CPdfReservation reservation(pdf, signature);
         if (const int error = reservation.Run()) return scope.result(error);
         m_prepared = reservation.TakePrepared();
@@ -27,7 +28,7 @@ int CPdfSign::SignPDFFile(const std::string& path, const CPdfSignature& signatur
         return scope.result(0);
     } catch (const std::exception& e) {
         logger.error("cannot reserve a signature: ", e.what());
-        return scope.result(-1001);
+        return scope.result(PdfError::unreadable);
     }
 }
 
@@ -47,11 +48,11 @@ std::string CPdfSign::buildSignContent(std::span<const uint8_t> value, size_t re
 int CPdfSign::SaveSignature(const std::string& outputPath, std::span<const uint8_t> value) const {
     platform::LogScope scope(logger, "CPdfSign::SaveSignature");
     const std::string contents = buildSignContent(value, m_reservedSize);
-    if (value.empty() || contents.empty() || m_prepared.empty()) return scope.result(-1023);
+    if (value.empty() || contents.empty() || m_prepared.empty()) return scope.result(PdfError::notWritten);
     const std::string_view prepared = m_prepared;
     platform::PendingFile file(outputPath);
     file.write(prepared.substr(0, m_contentsPosition));
     file.write(contents);
     file.write(prepared.substr(m_contentsPosition));
-    return scope.result(file.commit() ? 0 : -1023);
+    return scope.result(file.commit() ? 0 : PdfError::notWritten);
 }

@@ -42,8 +42,7 @@ struct CPdfSignature {
 // caller has signed the bytes around that room.
 class CPdfSign {
 public:
-    // 0, or -1007 path longer than 256 characters, codes of CPdf::Open, -1082 locked by an older signature,
-    // codes of the reservation, -1001. The input is never changed.
+    // 0 or a code of PdfError.h. The input is never changed.
     int SignPDFFile(const std::string& path, const CPdfSignature& signature);
 
     // What the signature covers: the output without the signature value. Empty until reserved.
@@ -51,15 +50,14 @@ public:
     // Where the value goes, from its "<" to its ">".
     size_t GetContentsPosition() const { return m_contentsPosition; }
 
-    // 0, or -1023 when the value is longer than the reserved size or the file can't be written; then there is
-    // no new output.
+    // 0 or PdfError::notWritten; then there is no new output.
     int SaveSignature(const std::string& outputPath, std::span<const uint8_t> value) const;
     // A grey frame that a word processor drew to show where the signature belongs.
     struct Placeholder {
         int page = 0;              // from 0
         std::array<int, 4> box{};  // x, y, width and height
     };
-    // Finds the last one: 0, or -1004 without page tree. Nothing when there is none.
+    // Finds the last one: 0 or an error. Nothing when there is none.
     static int TryFindOOField(const CPdf& pdf, std::optional<Placeholder>& found);
     // The value as hexadecimal text of the full reserved width; empty when it is too long.
     static std::string buildSignContent(std::span<const uint8_t> value, size_t reservedSize);

@@ -1,5 +1,6 @@
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfSign.h"
 
 namespace {
@@ -20,7 +21,7 @@ std::optional<std::array<int, 4>> greyFrame(std::string_view content) {
 int CPdfSign::TryFindOOField(const CPdf& pdf, std::optional<Placeholder>& found) {
     found.reset();
     const CPdfObj* tree = pdf.GetPageTree();
-    if (!tree) return -1004;
+    if (!tree) return PdfError::badStructure;
     int number = 0;
     for (const CPdfObj* page : pdf.GetPages(tree)) {
         if (const auto box = greyFrame(pdf.ReadPageContent(*page).value_or(""))) found = {number, *box};

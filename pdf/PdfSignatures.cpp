@@ -3,6 +3,7 @@
 #include "der/TokHelp.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "platform/Log.h"
 
@@ -94,7 +95,7 @@ CPdfObj* CPdf::GetPdfObjBySigIndex(int index) {
 int CPdf::GetSignatureField(int index, SignatureField field, std::string& value) {
     value.clear();
     const CPdfObj* signature = GetEntryObj(GetPdfObjBySigIndex(index), "/V");
-    if (!signature) return -1;
+    if (!signature) return PdfError::noSuchSignature;
     auto entry = signature->ReadDictionaryEntry(fieldKeys[field - 1]);
     if (!entry) return 0;
     switch (field) {
@@ -111,16 +112,16 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value)
 }
 
 int CPdf::GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges) {
-    if (PdfGetNumSignatures() == 0) return -113;
+    if (PdfGetNumSignatures() == 0) return PdfError::noSignatures;
     std::string value;
     if (const int error = GetSignatureField(index, BYTERANGE, value)) return error;
     std::array<int, 4> range{};
-    if (numbers::array(value, range) < range.size()) return -22;
+    if (numbers::array(value, range) < range.size()) return PdfError::badRanges;
     const auto [start1, length1, start2, length2] = range;
     const auto size = static_cast<int64_t>(m_content.size());
     if (length1 < 0 || start2 < 0 || length2 < 0 || int64_t{length1} + length2 > MaxSignedLength ||
         length1 > size || int64_t{start2} + length2 > size) {
-        return -22;
+        return PdfError::badRanges;
     }
     const std::string_view text = m_content;
     ranges = {text.substr(0, length1), text.substr(start2, length2)};
@@ -141,7 +142,7 @@ int CPdf::ReadSignatureValue(int index, std::string& bytes) {
 int CPdf::GetSignaturePKCS1(int index, std::string& der) {
     if (const int error = ReadSignatureValue(index, der)) return error;
     der.resize(CPdfHelper::getSeqLength(der));
-    return der.starts_with('\x04') ? 0 : -117;
+    return der.starts_with('\x04') ? 0 : PdfError::noPkcs1Value;
 }
 
 std::vector<std::string> CPdf::GetSignatureCertificates(int index) {
@@ -160,9 +161,9 @@ std::vector<std::string> CPdf::GetSignatureCertificates(int index) {
 
 int CPdf::GetSignaturePKCS1Cert(int index, int certIndex, std::string& der) {
     der.clear();
-    if (index < 0 || certIndex < 0) return -1008;
+    if (index < 0 || certIndex < 0) return PdfError::badArgument;
     auto certificates = GetSignatureCertificates(index);
-    if (static_cast<size_t>(certIndex) >= certificates.size()) return -118;
+    if (static_cast<size_t>(certIndex) >= certificates.size()) return PdfError::noCertificate;
     der = std::move(certificates[certIndex]);
     return 0;
 }
@@ -172,10 +173,10 @@ int CPdf::GetSignaturePKCS7(int index, std::string& der) {
     // A reserved space that was never filled holds the padding.
     if (der.empty() || der.starts_with("\x31\x31")) {
         der.clear();
-        return -114;
+        return PdfError::emptyContents;
     }
     der.resize(CPdfHelper::getSeqLength(der));
-    return der.empty() ? -115 : 0;
+    return der.empty() ? PdfError::badContents : 0;
 }
 
 std::optional<CPdf::SignaturePosition> CPdf::GetSignaturePositions(int index) {

@@ -9,12 +9,10 @@
 
 #include "der/TokHelp.h"
 #include "pdf/Pdf.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 
 namespace {
-constexpr int Unbalanced = -1200;
-constexpr int CompositeFont = -1201;
-
 // [a b c d e f], as PDF has it.
 using Matrix = std::array<double, 6>;
 constexpr Matrix Identity{1, 0, 0, 1, 0, 0};
@@ -220,12 +218,12 @@ int PageReader::Read(std::string_view content) {
     constexpr std::string_view Delimiters = "()<>[]{}/% \t\n\f\r";
     while (true) {
         content.remove_prefix(std::min(content.find_first_not_of(Space), content.size()));
-        if (content.empty()) return m_inText ? Unbalanced : 0;
+        if (content.empty()) return m_inText ? PdfError::damagedPage : 0;
         const char c = content[0];
         size_t length = 1;
         if (c == '(') {
             const auto string = CPdfHelper::ReadString(content);
-            if (!string) return Unbalanced;
+            if (!string) return PdfError::damagedPage;
             length = string->size();
             std::string text(string->substr(1, length - 2));
             CTokHelp::unescapeLiteralString(text);
@@ -313,7 +311,7 @@ void markSignatures(CPdf& pdf, std::vector<SigPosStruct>& hits) {
 int SearchSigPos_PDFFile(CPdf& pdf, const std::string& text, std::vector<SigPosStruct>& hits) {
     hits.clear();
     const auto tree = CPdf::ReadDictionaryEntry(pdf.GetCatalog(), "/Pages");
-    if (!tree) return -1004;
+    if (!tree) return PdfError::badStructure;
     std::vector<Glyph> glyphs;
     int result = 0;
     int number = 0;
@@ -321,7 +319,7 @@ int SearchSigPos_PDFFile(CPdf& pdf, const std::string& text, std::vector<SigPosS
         ++number;
         const CPdfObj resources = pageResources(pdf, *page);
         if (firstFontIsComposite(pdf, resources)) {
-            result = CompositeFont;
+            result = PdfError::compositeFont;
             break;
         }
         const auto content = pdf.ReadPageContent(*page);

@@ -4,6 +4,7 @@
 
 #include "pdf/Concat.h"
 #include "pdf/Numbers.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "platform/Log.h"
 
@@ -94,7 +95,7 @@ int CPdfUpdate::RenewMetadata(std::string_view date) {
         CPdfHelper::ReplaceModDate(metadata, date);
         std::string_view rest = metadata.GetStreamData();
         const size_t end = rest.rfind("endstream");
-        if (end == rest.npos) return -1009;
+        if (end == rest.npos) return PdfError::badMetadata;
         rest = rest.substr(0, end);
         if (rest.ends_with('\n')) rest.remove_suffix(1);
         if (rest.ends_with('\r')) rest.remove_suffix(1);
@@ -104,7 +105,7 @@ int CPdfUpdate::RenewMetadata(std::string_view date) {
     const std::string_view text = metadata.GetContent();
     const size_t begin = text.find("<<");
     const size_t end = text.rfind(">>", text.size() - metadata.GetStreamData().size());
-    if (begin == text.npos || end == text.npos || end < begin) return -1009;
+    if (begin == text.npos || end == text.npos || end < begin) return PdfError::badMetadata;
     const CPdfObj& renewed =
         AddObject(concat(text.substr(begin, end + 2 - begin), "\r\nstream\r\n", data, "\r\nendstream"));
     SetEntry(m_catalog, "/Metadata", concat(renewed.GetObjNum(), " 0 R"));
@@ -145,7 +146,7 @@ int CPdfUpdate::OpenForm() {
         return 0;
     }
     m_form = m_pdf.GetReferencedObj(CPdfHelper::StripBrackets(value, '[', ']'));
-    if (!hasText(m_form)) return -1004;
+    if (!hasText(m_form)) return PdfError::badStructure;
     if (!m_form->ReadDictionaryEntry("/DR")) {
         const int first = m_nextObjNum;
         m_nextObjNum += 3;
@@ -172,7 +173,7 @@ int CPdfUpdate::AddField(int objNum) {
     if (entry && numbers::reference(entry->value)) {
         CPdfObj* fields = m_pdf.GetReferencedObj(entry->value);
         const std::string_view array = fields ? arrayText(fields->GetContent()) : "";
-        if (array.empty()) return -1004;
+        if (array.empty()) return PdfError::badStructure;
         SetArray(*fields, AppendToRefArray(array, objNum));
     } else {
         const std::string_view array = entry ? arrayText(entry->value) : "";
@@ -187,7 +188,7 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum) {
     const auto entry = page.ReadDictionaryEntry("/Annots");
     const auto reference = entry ? numbers::reference(entry->value) : std::nullopt;
     // Such objects are not read, but may be there.
-    if (reference && reference->genNumber > 0) return -1004;
+    if (reference && reference->genNumber > 0) return PdfError::badStructure;
     CPdfObj* holder = reference ? m_pdf.get_pdf_obj_from_map(reference->objNum) : nullptr;
     const std::string array(arrayText(holder  ? holder->GetContent()
                                       : entry ? std::string_view(entry->value)
@@ -197,7 +198,7 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum) {
         CPdfObj* annotation = m_pdf.get_pdf_obj_from_map(id.objNum);
         if (!annotation) {
             logger.debug("the page names annotation ", id.objNum, ", which is missing");
-            return -1024;
+            return PdfError::missingAnnotation;
         }
         if (annotation->get_dictionary_type() == "/Annot" &&
             annotation->get_dictionary_subtype() == "/Widget" && !annotation->ReadDictionaryEntry("/P")) {

@@ -24,16 +24,15 @@ public:
 
     // The document's date of modification, as "D:..."
     void SetInfoDate(std::string_view date);
-    // Writes the XMP packet uncompressed under a new number, with the new date. 0, or -1009 for a damaged
-    // one.
+    // Writes the XMP packet uncompressed under a new number, with the new date. Results here and below
+    // are 0 or a code of PdfError.h.
     int RenewMetadata(std::string_view date);
 
-    // Finds the interactive form or makes one: 0, or -1004 when it cannot be read.
+    // Finds the interactive form or makes one.
     int OpenForm();
-    // For a form that is open. -1004 when its list of fields cannot be read.
+    // For a form that is open.
     int AddField(int objNum);
     void SetFormEntry(std::string_view key, std::string_view value);
-    // 0, -1004 when the page's list cannot be read, -1024 when it names an object that is not there.
     int AddAnnotation(CPdfObj& page, int objNum);
     // "[1 0 R]" and 7 give "[1 0 R 7 0 R]".
     static std::string AppendToRefArray(std::string_view array, int objNum);
