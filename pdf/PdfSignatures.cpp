@@ -135,7 +135,11 @@ int CPdf::ReadSignatureValue(int index, std::string& bytes) {
     if (const int error = GetSignatureBlob(index, ranges)) return error;
     const char* begin = ranges[0].data() + ranges[0].size();
     const char* end = ranges[1].data();
-    if (begin < end) bytes = CPdfHelper::StringToHex({begin, end});
+    if (begin >= end) return 0;
+    const std::string_view gap(begin, end);
+    // Anything else could be changed or added after signing.
+    if (gap.find_first_not_of("<>0123456789ABCDEFabcdef \t\r\n\f") != gap.npos) return -22;
+    bytes = CPdfHelper::StringToHex(gap);
     return 0;
 }
 

@@ -45,7 +45,8 @@ Checked checked(const std::function<int(char*)>& check) {
 
 // A document whose signature is made by `sign` from the signed bytes, with a reference table of its own.
 std::string signedPdf(const std::string& subFilter, const std::string& entries,
-                      const std::function<Bytes(const std::string& signedBytes)>& sign) {
+                      const std::function<Bytes(const std::string& signedBytes)>& sign,
+                      const std::string& unsignedEntries = "") {
     constexpr size_t room = 16'000;
     const std::string objects[] = {
         "<</Type/Catalog/Pages 2 0 R/AcroForm<</SigFlags 3/Fields[4 0 R]>>>>",
@@ -53,7 +54,8 @@ std::string signedPdf(const std::string& subFilter, const std::string& entries,
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Annots[4 0 R]>>",
         "<</Type/Annot/Subtype/Widget/FT/Sig/T(Signature)/Rect[0 0 0 0]/P 3 0 R/V 5 0 R>>",
         "<</Type/Sig/Filter/Adobe.PPKLite/SubFilter/" + subFilter + entries +
-            "/ByteRange[0 1111111111 2222222222 3333333333]/Contents<" + std::string(room, '0') + ">>>"};
+            "/ByteRange[0 1111111111 2222222222 3333333333]/Contents<" + std::string(room, '0') + ">" +
+            unsignedEntries + ">>"};
     std::string pdf = "%PDF-1.5\n", table = "xref\n0 6\n0000000000 65535 f \n";
     for (int i = 0; i < 5; ++i) {
         char line[32];
@@ -64,7 +66,7 @@ std::string signedPdf(const std::string& subFilter, const std::string& entries,
     const size_t start = pdf.size();
     pdf += table + "trailer\n<</Root 1 0 R/Size 6>>\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
 
-    const size_t begin = pdf.find("/Contents<") + 9, end = begin + room + 2;
+    const size_t begin = pdf.find("/Contents<") + 9, end = begin + room + 2 + unsignedEntries.size();
     char range[64];
     snprintf(range, sizeof range, "%-10zu %-10zu %-10zu", begin, end, pdf.size() - end);
     pdf.replace(pdf.find("1111111111"), 32, range);
@@ -140,6 +142,13 @@ TEST(SignatureChecks, PdfOfEveryKind) {
     const auto stamped = signedPdf("ETSI.RFC3161", "", stamp);
     EXPECT_EQ(check(stamped).result, "0");
     EXPECT_EQ(check(changed(stamped)).result, "80200000");
+}
+
+// Whatever else the signature leaves out could be exchanged.
+TEST(SignatureChecks, PdfWithUnsignedParts) {
+    const auto sign = [](const std::string& bytes) { return cms(bytes); };
+    EXPECT_EQ(check(signedPdf("adbe.pkcs7.detached", "", sign, "  ")).result, "0");
+    EXPECT_EQ(check(signedPdf("adbe.pkcs7.detached", "", sign, "/Reason(agreed)")).result, "FFFFFFEA");
 }
 
 TEST(SignatureChecks, NameInThePdf) {
