@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <set>
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
@@ -95,6 +96,12 @@ bool FilestoreEngine::CheckFolders() {
         {!IsSameFolder(m_output, m_error), 10411},
         {!backup || !IsSameFolder(m_output, m_backup), 10412},
     };
+    // The messages don't name the folder.
+    std::set<Path> folders{m_input, m_output, m_error};
+    if (backup) folders.insert(m_backup);
+    for (const Path& folder : folders)
+        if (!IsWritableFolder(folder))
+            logger.error("no folder that this server's user may write to: \"", folder.native(), "\"");
     bool sound = true;
     for (const auto& check : checks) {
         if (check.sound) continue;
