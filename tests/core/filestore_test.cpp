@@ -24,6 +24,22 @@ protected:
         m_core->LoadConfig(true);
     }
 
+    int Initialize(FilestoreEngine& engine) {
+        auto& settings = *m_core->GetConfig()->GetFilestoreProperties();
+        settings.SetInputdir((m_home / "in").string());
+        settings.SetOutputdir((m_home / "out").string());
+        settings.SetErrordir((m_home / "err").string());
+        settings.SetBackupDocuments(false);
+        return engine.Initialize(&*m_core);
+    }
+    FilestoreWorker Worker(FilestoreEngine& engine) {
+        FilestoreWorker::Settings scan;
+        scan.input = m_home / "in";
+        scan.metaExtension = "task";
+        scan.batchSize = 2;
+        return {engine, FolderLocks(*m_core, m_home / "in", m_home / "out"), scan};
+    }
+
     fs::path Write(const std::string& name, std::string_view content = "") {
         EXPECT_TRUE(platform::writeFile(m_home / name, platform::bytesOf(content)));
         return m_home / name;
@@ -62,6 +78,39 @@ TEST_F(Filestore, MarkersBlockTheirFolderAndAllBelow) {
     }
     Write("in/.upload");
     EXPECT_THAT(blocked(), ElementsAre(true, true, true, true));
+}
+
+TEST_F(Filestore, ServersDoNotWorkInTheSameFolder) {
+    FilestoreEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    Write("in/1.txt");
+    Write("in/1.txt.TASK");
+    FilestoreWorker worker = Worker(engine);
+    std::optional<platform::FolderLock> anotherServer(m_home / "in");
+    worker.Scan();
+    EXPECT_THAT(m_events.Take(), IsEmpty());
+    anotherServer.reset();
+    worker.Scan();  // by an engine that is not running
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10130, 0, 0, 1)));
+}
+
+// As a signing service does that first wants to know more from the signer.
+TEST_F(Filestore, AnswerWithoutASignedFileIsNoSignature) {
+    struct : FilestoreEngine {
+        int GetState() override { return EngineRunning; }
+        int Sign(CTaskDescriptor* task, SignResultDescriptor* result) override {
+            task->processingMode = SignedInPdf;
+            result->result = Signed;
+            return EngineSuccess;
+        }
+    } engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    Write("in/1.pdf", "document");
+    Write("out/1.pdf", "of yesterday");
+    Worker(engine).Scan();
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10289)));
+    EXPECT_TRUE(fs::exists(m_home / "err/1.pdf"));
+    EXPECT_FALSE(fs::exists(m_home / "in/1.pdf"));
 }
 
 TEST_F(Filestore, MetaFiles) {

@@ -33,6 +33,7 @@ protected:
     void Write(const std::string& name, const std::string& text) {
         ASSERT_TRUE(platform::writeFile(m_home / name, platform::bytesOf(text)));
     }
+    wxString Path(const std::string& name) { return (m_home / name).string(); }
     std::string Text(const std::string& name) {
         const auto data = platform::readFile(m_home / name);
         return data ? std::string(data->begin(), data->end()) : "-";
@@ -51,24 +52,25 @@ protected:
 
 TEST_F(Filing, DocumentJoinsItsSignatureFile) {
     Write("out/sub/a.txt", "of yesterday");
-    EXPECT_TRUE(filing::Store(*m_core, Document(), SignedDetached));
+    Write("out/sub/a.txt.p7s", "signature");
+    EXPECT_TRUE(filing::Store(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
     EXPECT_EQ(Text("out/sub/a.txt"), "document");
     EXPECT_EQ(Text("in/sub/a.txt"), "-");
 }
 
 TEST_F(Filing, SourceGoesOnlyWhenItsSignedCopyIsThere) {
-    EXPECT_FALSE(filing::Store(*m_core, Document(), SignedInPdf));
+    EXPECT_FALSE(filing::Store(*m_core, Document(), Path("out/sub/a.txt"), SignedInPdf));
     EXPECT_EQ(Text("err/sub/a.txt"), "document");
 
     Write("in/sub/a.txt", "document");
     Write("out/sub/a.txt", "signed");
-    EXPECT_TRUE(filing::Store(*m_core, Document(), SignedInPdf));
+    EXPECT_TRUE(filing::Store(*m_core, Document(), Path("out/sub/a.txt"), SignedInPdf));
     EXPECT_EQ(Text("out/sub/a.txt"), "signed");
     EXPECT_EQ(Text("in/sub/a.txt"), "-");
 
     Write("in/sub/a.txt", "document");
     Write("out/sub/a.txt.p7m", "document in its signature");
-    EXPECT_TRUE(filing::Store(*m_core, Document(), SignedEnveloped));
+    EXPECT_TRUE(filing::Store(*m_core, Document(), Path("out/sub/a.txt.p7m"), SignedEnveloped));
     EXPECT_EQ(Text("in/sub/a.txt"), "-");
 }
 
@@ -76,7 +78,7 @@ TEST_F(Filing, SignedInPlaceStays) {
     std::filesystem::create_symlink(m_home / "in", m_home / "same");
     for (const char* folder : {"in", "same"})
         for (const int mode : {SignedInPdf, SignedDetached}) {
-            EXPECT_TRUE(filing::Store(*m_core, Document(folder), mode));
+            EXPECT_TRUE(filing::Store(*m_core, Document(folder), Path("in/sub/a.txt"), mode));
             EXPECT_EQ(Text("in/sub/a.txt"), "document");
         }
 }
@@ -84,7 +86,8 @@ TEST_F(Filing, SignedInPlaceStays) {
 TEST_F(Filing, OfALinkTheDocumentArrives) {
     std::filesystem::rename(m_home / "in/sub/a.txt", m_home / "in/original");
     std::filesystem::create_symlink("../original", m_home / "in/sub/a.txt");
-    EXPECT_TRUE(filing::Store(*m_core, Document(), SignedDetached));
+    Write("out/sub/a.txt.p7s", "signature");
+    EXPECT_TRUE(filing::Store(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
     EXPECT_EQ(Text("out/sub/a.txt"), "document");
     EXPECT_EQ(Text("in/original"), "document");
     EXPECT_FALSE(std::filesystem::is_symlink(m_home / "in/sub/a.txt"));
@@ -93,24 +96,31 @@ TEST_F(Filing, OfALinkTheDocumentArrives) {
 TEST_F(Filing, NoSignatureStaysWithoutItsDocument) {
     Write("out/sub/a.txt.p7s", "signature");
     ASSERT_EQ(::unlink((m_home / "in/sub/a.txt").c_str()), 0);
-    EXPECT_FALSE(filing::Store(*m_core, Document(), SignedDetached));
+    EXPECT_FALSE(filing::Store(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
     EXPECT_EQ(Text("out/sub/a.txt.p7s"), "-");
 }
 
 TEST_F(Filing, NothingIsLostWhenNoFolderTakesTheDocument) {
     Block("out");
     Block("err");
-    EXPECT_FALSE(filing::Store(*m_core, Document(), SignedDetached));
+    EXPECT_FALSE(filing::Store(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
     EXPECT_FALSE(filing::Reject(*m_core, Document()));
     EXPECT_EQ(Text("in/sub/a.txt"), "document");
 }
 
-TEST_F(Filing, RejectLeavesAnOlderResultAlone) {
+TEST_F(Filing, RejectLeavesOlderDocumentsAlone) {
     Write("out/sub/a.txt", "of yesterday");
+    platform::makeFolders(m_home / "err/sub");
+    Write("err/sub/a.txt", "other document");
     EXPECT_TRUE(filing::Backup(*m_core, Document()));
     EXPECT_TRUE(filing::Reject(*m_core, Document()));
     EXPECT_EQ(Text("out/sub/a.txt"), "of yesterday");
     EXPECT_EQ(Text("err/sub/a.txt"), "document");
+    EXPECT_EQ(Text("err/sub/a (2).txt"), "other document");
     EXPECT_EQ(Text("bak/sub/a.txt"), "document");
     EXPECT_EQ(Text("in/sub/a.txt"), "-");
+
+    Write("in/sub/a.txt", "document");  // tried again
+    EXPECT_TRUE(filing::Reject(*m_core, Document()));
+    EXPECT_EQ(Text("err/sub/a (3).txt"), "-");
 }

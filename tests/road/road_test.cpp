@@ -257,3 +257,25 @@ TEST(Road, SurvivesBeingKilledAtAnyMoment) {
     ASSERT_TRUE(server.finishes()) << server.output();
     expectAllSigned(server, names);
 }
+
+// After a power failure the signed copy may stand there in parts.
+TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
+    Server server;
+    const auto names = dropMany(server, 2);
+    const fs::path whole = server.path("out/1000.pdf"), damaged = server.path("out/1001.pdf");
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_EQ(server.stop(SIGTERM), 0);
+
+    lab::writeFile(server.path("in/.running.in"), {});
+    dropMany(server, 2);
+    std::string content = text(damaged);
+    lab::writeFile(whole, platform::bytesOf(text(whole)));
+    std::fill_n(content.begin() + ptrdiff_t(lab::onePagePdf("1001.pdf").size()) + 100, 2000, '\0');
+    lab::writeFile(damaged, platform::bytesOf(content));
+    const auto time = fs::last_write_time(whole);
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+    expectAllSigned(server, names);
+    EXPECT_EQ(fs::last_write_time(whole), time) << server.output();
+}

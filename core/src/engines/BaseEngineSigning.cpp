@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <random>
 #include <thread>
 
 #include "apiext/src/FileHash.h"
@@ -73,6 +74,12 @@ public:
 private:
     platform::Path m_path;
 };
+
+// Several servers of one user may have documents of the same name in the same temporary folder.
+wxString TemporaryName(const wxString& name) {
+    static const unsigned process = std::random_device()();
+    return name.Left(50) + wxString::Format(".%08x.processing", process);
+}
 
 // What a process that was killed has left behind.
 void RemoveLeftOvers(const platform::Path& folder) {
@@ -154,9 +161,11 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
 
     const bool embedded = settings.isEmbeddedSignature() || settings.isTiffEmbeddedSignature();
     const wxString name = embedded ? document.getFilename() : document.getSigfileName(&settings);
-    platform::Path folder = TemporaryFolder();
-    if (folder.empty()) folder = text::path(document.getDocumentdir());
-    const TemporaryFile copy(folder / text::path(name + ".processing"));
+    const wxString temporary = TemporaryName(name);
+    platform::Path place = TemporaryFolder() / text::path(temporary);
+    // Beside the source, where it is hidden from those who look for documents.
+    if (!place.has_parent_path()) place = text::path(document.getDocumentdir() + "/." + temporary);
+    const TemporaryFile copy(place);
 
     CSignatureStatus status = CallProvider(source, copy.Path(), settings);
     result.errorCode = status.getErrorCode();
@@ -217,6 +226,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     if (const Outcome moved = MoveIntoPlace(copy.Path(), target, source); moved.answer != EngineSuccess)
         return moved;
 
+    result.signedFile = target;
     ++m_succeeded;
     if (settings.isEmbeddedSignature() && m_provider->IsAddDSSInformationToPDF())
         log(event::Success, CMsg::Text(10464));
@@ -228,14 +238,16 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
 
 bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
     const wxString image = task.document.getSourcefile(), pdf = image + ".pdf";
-    const bool converted = m_provider->ConvertImage(image, pdf);
+    // A PDF of that name is a document of its own, which must not be replaced.
+    const bool isFree = !platform::fileFacts(text::path(pdf));
+    const bool converted = isFree && m_provider->ConvertImage(image, pdf);
     m_core->LogEvent(converted ? event::Success : event::Error, event::Signature, image,
                      CMsg::Text(converted ? 10179 : 10178));
     if (converted) {
         task.converted = true;
         task.document.setOriginfile(image);
         task.setDocumentFile(pdf);
-    } else {
+    } else if (isFree) {
         ::unlink(text::path(pdf).c_str());
     }
     return converted;

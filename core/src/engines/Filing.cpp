@@ -29,6 +29,22 @@ bool Move(const platform::Path& from, const platform::Path& to) {
     return moved;
 }
 
+// The error folder holds the only copy of a document: one that stands in the way becomes "name (2).pdf". The
+// same document, tried once more, is simply replaced.
+bool KeepOlder(const platform::Path& newer, const platform::Path& older) {
+    const auto facts = platform::fileFacts(newer), known = platform::fileFacts(older);
+    if (!facts || !known || !std::filesystem::is_regular_file(older) || platform::isSameFile(newer, older))
+        return true;
+    if (facts->size == known->size && platform::readFile(newer) == platform::readFile(older)) return true;
+    for (int number = 2;; ++number) {
+        platform::Path free = older;
+        free.replace_filename(older.stem().native() + " (" + std::to_string(number) + ")" +
+                              older.extension().native());
+        if (platform::moveNoReplace(older, free)) return true;
+        if (errno != EEXIST) return false;
+    }
+}
+
 }
 
 bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset) {
@@ -58,24 +74,16 @@ bool filing::Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document)
     return copied;
 }
 
-bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, int processingMode) {
+bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
+                   int processingMode) {
     const platform::Path source = PathOf(document.getSourcefile()), target = PathOf(document.getDestfile());
-    if (platform::isSameFile(source, target)) return true;
-
     const bool signedApart = processingMode == SignedDetached || processingMode == TimestampedApart;
-    const platform::Path holder =
-        processingMode == SignedEnveloped
-            ? PathOf(document.getDestfile() + "." + document.getEnvelopedSigfileExt())
-            : target;
-    if (signedApart ? Move(source, target) : platform::fileFacts(holder) && ::unlink(source.c_str()) == 0)
-        return true;
+    const bool isSigned = !signedFile.empty() && platform::fileFacts(PathOf(signedFile));
+    if (isSigned && platform::isSameFile(source, target)) return true;
+    if (isSigned && (signedApart ? Move(source, target) : ::unlink(source.c_str()) == 0)) return true;
     core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
     // A signature without its document is of no use to anybody.
-    if (signedApart && !platform::fileFacts(target)) {
-        const wxString& extension =
-            processingMode == SignedDetached ? document.getDetachedSigfileExt() : document.getTimestampExt();
-        ::unlink(PathOf(document.getDestfile() + "." + extension).c_str());
-    }
+    if (isSigned && signedApart && !platform::fileFacts(target)) ::unlink(PathOf(signedFile).c_str());
     Reject(core, document);
     return false;
 }
@@ -85,7 +93,8 @@ bool filing::Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document)
     unsigned problem = 0;
     if (!CreatePath(core, document.getErrordir(), document.getPathoffset()))
         problem = 10139;
-    else if (!Move(PathOf(source), PathOf(document.getErrorfile())))
+    else if (!KeepOlder(PathOf(source), PathOf(document.getErrorfile())) ||
+             !Move(PathOf(source), PathOf(document.getErrorfile())))
         problem = 10134;
     if (problem) core.LogEvent(event::Error, event::Postprocessing, source, CMsg::Text(problem));
     return !problem;

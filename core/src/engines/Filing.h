@@ -16,12 +16,14 @@ bool CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offse
 // Copies the source to its backup file before it is signed.
 bool Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document);
 
-// After signing: brings the source to its destination file where the signature stands beside it
-// (processingMode says so), else deletes it, since its signed copy is there already. When that is not
-// possible, the source is filed as by Reject, and the answer is false.
-bool Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, int processingMode);
+// After signing, when signedFile is there: brings the source to its destination file where the signature
+// stands beside it (processingMode says so), else deletes it. When that is not possible, the source is filed
+// as by Reject, and the answer is false.
+bool Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
+           int processingMode);
 
-// Moves the source of a document that could not be signed to its error file.
+// Moves the source of a document that could not be signed to its error file. Another document of that name
+// that still lies there gets a number.
 bool Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document);
 
 }

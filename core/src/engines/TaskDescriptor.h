@@ -110,4 +110,6 @@ public:
     int result = Skipped;
     int errorCode = 0;
     wxString message;
+    // What was written. A step that leaves it empty has signed nothing yet, whatever it answers.
+    wxString signedFile;
 };

@@ -47,10 +47,28 @@ bool IsWritableFolder(const Path& folder) {
     return std::filesystem::is_directory(folder, error) && ::access(folder.c_str(), W_OK) == 0;
 }
 
-int64_t BootTime() {
+// Since the machine itself went down, files that nobody had synced may be damaged.
+bool IsOfThisBoot(const platform::FileFacts& file) {
     timespec up;
     ::clock_gettime(CLOCK_BOOTTIME, &up);
-    return std::time(nullptr) - up.tv_sec;
+    const time_t now = std::time(nullptr);
+    return file.modified > now - up.tv_sec && file.modified <= now;
+}
+
+// A signed PDF begins with the whole document and ends like one. Between them no block may be missing.
+bool IsSignedCopy(const Path& copy, const Path& source) {
+    const auto document = platform::readFile(source), signedDocument = platform::readFile(copy);
+    if (!document || !signedDocument || document->empty() || document->size() >= signedDocument->size())
+        return false;
+    const std::string_view whole = platform::textOf(*signedDocument), added = whole.substr(document->size());
+    return whole.starts_with(platform::textOf(*document)) && added.ends_with("%%EOF\r\n") &&
+           added.find("/ByteRange") != added.npos && added.find(std::string(512, '\0')) == added.npos;
+}
+
+// Also what a client sets back when it puts another document in the place of one.
+bool IsReplaced(const platform::FileFacts& before, const platform::FileFacts& after) {
+    return before.modifiedNanoseconds != after.modifiedNanoseconds || before.size != after.size ||
+           before.created != after.created;
 }
 
 // Also when they differ in letter case only: clients on other systems take these for one folder.
@@ -121,9 +139,7 @@ int FilestoreEngine::Start(bool silent, const wxString& pin) {
     FilestoreWorker::Settings settings;
     settings.input = m_input;
     settings.recursive = m_settings->IsRecursiveSearch();
-    // Where they lie below the input folder, their documents would be signed again and again.
-    settings.except = {m_output, m_error};
-    if (m_settings->IsBackupDocuments()) settings.except.push_back(m_backup);
+    settings.except = UnscannedFolders();
     if (m_settings->IsUseMetafile()) settings.metaExtension = m_settings->GetMetaFileExt();
     settings.batchSize = m_settings->GetBatchsize();
     settings.pause = std::chrono::seconds(m_settings->GetPriority());
@@ -131,6 +147,13 @@ int FilestoreEngine::Start(bool silent, const wxString& pin) {
                                                  std::move(settings));
     m_worker->start();
     return result;
+}
+
+// Where they lie below the input folder, their documents would be signed again and again.
+std::vector<Path> FilestoreEngine::UnscannedFolders() const {
+    std::vector<Path> folders{m_output, m_error};
+    if (m_settings->IsBackupDocuments()) folders.push_back(m_backup);
+    return folders;
 }
 
 int FilestoreEngine::Pause() {
@@ -169,24 +192,26 @@ void FilestoreEngine::DeleteRunning() {
     ::unlink((m_output / runningOut).c_str());
 }
 
-// A server that was killed leaves its markers behind, and perhaps the source of a PDF whose signed copy had
-// just reached the output folder. That copy begins with the whole source, and is whole itself: after a power
-// failure it may not be.
+// A server that was killed leaves its markers behind, and perhaps sources of PDFs whose signed copies had
+// just reached the output folder. They are filed now instead of being signed again.
 void FilestoreEngine::FinishInterrupted() {
     const auto begun = platform::fileFacts(m_input / runningIn);
-    // When the machine itself went down, the copy may be damaged: its source is signed again.
-    if (!begun || begun->modified <= BootTime()) return;
-    for (const Path& folder : FoldersToScan(m_input, m_settings->IsRecursiveSearch(), {m_output, m_error}))
+    if (!begun || !IsOfThisBoot(*begun)) return;
+    for (const Path& folder : FoldersToScan(m_input, m_settings->IsRecursiveSearch(), UnscannedFolders())) {
+        const platform::FolderLock lock(folder);
+        if (!lock.isOurs()) continue;
+        std::vector<Path> finished;
+        platform::SyncTogether together;
         for (const Path& source : platform::listFolder(folder, platform::Listing::files)) {
             const Path target = m_output / source.lexically_relative(m_input);
             const auto written = platform::fileFacts(target);
-            if (!written || written->modifiedNanoseconds < begun->modifiedNanoseconds) continue;
-            const auto before = platform::readFile(source), after = platform::readFile(target);
-            if (before && after && before->size() < after->size() &&
-                std::equal(before->begin(), before->end(), after->begin()) &&
-                platform::textOf(*after).substr(before->size()).ends_with("%%EOF\r\n"))
-                ::unlink(source.c_str());
+            if (written && written->modifiedNanoseconds >= begun->modifiedNanoseconds &&
+                IsSignedCopy(target, source) && platform::SyncTogether::takesOver(target.parent_path()))
+                finished.push_back(source);
         }
+        if (together.sync())
+            for (const Path& source : finished) ::unlink(source.c_str());
+    }
 }
 
 bool FilestoreEngine::HasFolders() {
@@ -313,8 +338,12 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
     if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
 
     SignResultDescriptor result;
-    const bool isSigned = Sign(&task, &result) == EngineSuccess;
-    return {std::move(task), arrived, before, isSigned, result.result};
+    if (Sign(&task, &result) == EngineSuccess && result.signedFile.empty()) {
+        // One step of several, and there is nobody here who could answer what the next one asks.
+        GetCore()->LogEvent(event::Error, event::Signature, arrived, CMsg::Text(10289));
+        result.result = Failed;
+    }
+    return {std::move(task), arrived, before, result.signedFile, result.result};
 }
 
 // A source leaves the input folder only when its signed copy is safe from a power failure. For many documents
@@ -324,7 +353,7 @@ void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
     if (!safe)
         logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
     for (const FilestoreBatch::Document& document : std::exchange(batch.unfiled, {})) {
-        switch (safe || !document.isSigned ? FileDocument(document) : int(LeftInPlace)) {
+        switch (safe || document.signedFile.empty() ? FileDocument(document) : int(LeftInPlace)) {
             case Signed:
                 ++batch.embedded;
                 break;
@@ -343,7 +372,8 @@ void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
 }
 
 int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument) {
-    const auto& [task, arrived, before, isSigned, result, reviewed] = signedDocument;
+    const auto& [task, arrived, before, signedFile, result, reviewed] = signedDocument;
+    const bool isSigned = !signedFile.empty();
     const TaskDocumentDescriptor& document = task.document;
     QuillmarkCore& core = *GetCore();
     if (!isSigned && result == Skipped) {
@@ -353,7 +383,7 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
 
     // Written anew while the old one was signed: the new document is not to be lost with its name.
     const auto after = platform::fileFacts(text::path(arrived));
-    const bool replaced = before && after && before->modifiedNanoseconds != after->modifiedNanoseconds;
+    const bool replaced = before && after && IsReplaced(*before, *after);
     if (replaced) core.LogEvent(event::Info, event::Signature, arrived, CMsg::Text(10166));
     if (replaced || (!isSigned && result == LeftInPlace)) {
         // The image will be converted again.
@@ -361,7 +391,7 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
         return LeftInPlace;
     }
 
-    const bool stored = isSigned && filing::Store(core, document, task.processingMode);
+    const bool stored = isSigned && filing::Store(core, document, signedFile, task.processingMode);
     if (!isSigned) filing::Reject(core, document);
     if (!stored && platform::fileFacts(text::path(arrived))) LetWait(text::path(arrived), false);
     if ((m_settings->IsUseMetafile() || task.converted) &&

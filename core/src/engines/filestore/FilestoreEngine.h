@@ -14,7 +14,7 @@ struct FilestoreBatch {
         CTaskDescriptor task;
         wxString arrived;
         std::optional<platform::FileFacts> before;
-        bool isSigned = false;
+        wxString signedFile;  // empty: not signed
         int result = Failed;
         bool reviewed = false;
     };
@@ -68,6 +68,7 @@ private:
     int FileDocument(const FilestoreBatch::Document& document);
     void ApplyMetaFile(CTaskDescriptor& task);
     void FileMetaFile(const CTaskDescriptor& task, bool stored);
+    std::vector<platform::Path> UnscannedFolders() const;
     void FinishInterrupted();
     void CreateRunning();
     void DeleteRunning();

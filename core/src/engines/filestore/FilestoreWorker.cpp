@@ -28,6 +28,8 @@ void FilestoreWorker::Scan() {
     for (const platform::Path& folder :
          FoldersToScan(m_settings.input, m_settings.recursive, m_settings.except)) {
         if (m_locks.IsBlocked(folder)) continue;
+        const platform::FolderLock lock(folder);
+        if (!lock.isOurs()) continue;  // another server is working on these documents
         const auto files = NextFiles(folder);
         if (files.empty()) continue;
         platform::SyncTogether together;

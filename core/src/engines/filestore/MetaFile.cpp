@@ -16,8 +16,9 @@ std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
         line.Trim();
         if (line.StartsWith(";") || !line.Contains("|")) continue;
         const wxArrayString fields = wxStringTokenize(line, "|", wxTOKEN_RET_EMPTY_ALL);
-        result.reason = fields[0];
-        result.location = fields[1];
+        wxString* const targets[] = {&result.reason, &result.location, &result.recipient, &result.subject,
+                                     &result.body};
+        for (size_t i = 0; i < std::min(fields.size(), std::size(targets)); ++i) *targets[i] = fields[i];
     }
     return result;
 }
@@ -26,9 +27,13 @@ std::optional<MetaFile> ReadXmlMetaFile(const platform::Path& file) {
     const auto document = LoadXmlFile(file);
     if (!document || !document->GetRoot()->GetName().IsSameAs("MetaInformation", false)) return std::nullopt;
     MetaFile result;
-    for (const wxXmlNode* node = document->GetRoot()->GetChildren(); node; node = node->GetNext()) {
-        if (node->GetName().IsSameAs("Reason", false)) result.reason = node->GetNodeContent();
-        if (node->GetName().IsSameAs("Location", false)) result.location = node->GetNodeContent();
-    }
+    const std::pair<const char*, wxString*> targets[] = {{"Reason", &result.reason},
+                                                         {"Location", &result.location},
+                                                         {"Recipient", &result.recipient},
+                                                         {"Subject", &result.subject},
+                                                         {"Body", &result.body}};
+    for (const wxXmlNode* node = document->GetRoot()->GetChildren(); node; node = node->GetNext())
+        for (const auto& [name, target] : targets)
+            if (node->GetName().IsSameAs(name, false)) *target = node->GetNodeContent();
     return result;
 }

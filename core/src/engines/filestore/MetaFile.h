@@ -11,6 +11,7 @@
 struct MetaFile {
     wxString reason;
     wxString location;
+    wxString recipient, subject, body;  // for a mail; signing doesn't use them
 };
 
 // Records of the form "reason|location|..."; a later one overwrites what it sets, and lines that begin with
