@@ -1,6 +1,6 @@
 // Fields of certificates, one function for each: thin faces over CCertInfo.
 
-#include "api/Settings.h"
+#include "api/Border.h"
 #include "crypto/CertInfo.h"
 #include "der/Asn1.h"
 

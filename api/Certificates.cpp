@@ -1,7 +1,7 @@
 // Certificates of the user's stores, and messages encrypted with them.
 
 #include "platform/Certificates.h"
-#include "api/Settings.h"
+#include "api/Border.h"
 #include "crypto/CertHandler.h"
 #include "crypto/CertInfo.h"
 #include "crypto/CertStore.h"
@@ -19,12 +19,8 @@ API_ALIAS(GetNumCert);
 int GetCertField(int certIndex, const char* field, char* text, int* length) {
     auto certificate = CCertHandler::GetEntry("MY", certIndex);
     if (!certificate) return -1;
-    // An unknown field is no error and writes nothing.
-    if (auto value = certificate->GetCertField(api::textOf(field)); value && text) {
-        int count = api::copyText(*value, text, cordelapi_room::certificateField);
-        if (length) *length = count;
-    }
-    return 0;
+    api::copyField(certificate->GetCertField(api::textOf(field)), text, length);
+    return 0;  // an unknown field is no error
 }
 API_ALIAS(GetCertField);
 

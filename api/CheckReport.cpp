@@ -3,7 +3,7 @@
 #include <bit>
 #include <span>
 
-#include "api/Settings.h"
+#include "api/Border.h"
 #include "der/TextEncoding.h"
 
 namespace {

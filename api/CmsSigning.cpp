@@ -1,3 +1,4 @@
+#include "api/Border.h"
 #include "api/Settings.h"
 #include "api/SignOptions.h"
 #include "crypto/CertInfo.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "api/Settings.h"
+#include "api/Border.h"
 #include "crypto/PKCS7.h"
 #include "crypto/VerifyMsg.h"
 #include "demail/CordelDemail.h"

@@ -2,8 +2,8 @@
 
 #include <strings.h>
 
+#include "api/Border.h"
 #include "api/CheckReport.h"
-#include "api/Settings.h"
 #include "crypto/CertRecord.h"
 #include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
@@ -74,10 +74,9 @@ int checkSignature(CPdf& pdf, int index, CVerifyMsg::Options options, Report kin
         std::string certificate, value;
         if (pdf.GetSignaturePKCS1Cert(index, 0, certificate) != 0 ||
             pdf.GetSignaturePKCS1(index, value) != 0) {
-            constexpr int noValue = -117;
             report = utf8ToWindows1252(
                 "Der PKCS#1-Inhalt der Signatur konnte nicht gefunden und überprüft werden.\r\n");
-            return noValue;
+            return api::noPkcs1Value;
         }
         signer.assign(certificate.begin(), certificate.end());
         result = CVerifyMsg::CheckSignPKCS1Detached(signer, CASN1::Cursor(bytesOf(value)).content(), content,

@@ -1,6 +1,6 @@
 // What the signatures of a PDF say, without judging them.
 
-#include "api/Settings.h"
+#include "api/Border.h"
 #include "api/SignerField.h"
 #include "crypto/CertHandler.h"
 #include "crypto/PKCS7.h"
@@ -22,9 +22,6 @@ using platform::Bytes;
 using platform::ByteView;
 
 namespace {
-
-constexpr int notReadable = -1012;
-constexpr int noTimestamp = -120;
 
 /// In the order of CPdf::SignatureField.
 constexpr std::string_view fieldNames[] = {"REASON",    "LOCATION",  "DATE",       "NAME",    "FILTER",
@@ -53,17 +50,14 @@ int readContents(const char* path, int index, Bytes& message) {
 int readMessage(const char* path, int index, Bytes& message) {
     if (index >= 0) return readContents(path, index, message);
     auto file = index == -1 ? platform::readFile(textOf(path)) : std::nullopt;
-    if (!file) return notReadable;
+    if (!file) return api::notReadable;
     message = std::move(*file);
     return 0;
 }
 
 void copyCertificateField(const std::optional<CordelCrypto::CCertRecord>& certificate, const char* field,
                           char* text, int* length) {
-    const auto value = certificate ? certificate->GetCertField(textOf(field)) : std::nullopt;
-    if (!value || !text) return;
-    const int count = api::copyText(*value, text, cordelapi_room::certificateField);
-    if (length) *length = count;
+    if (certificate) api::copyField(certificate->GetCertField(textOf(field)), text, length);
 }
 
 }
@@ -93,17 +87,15 @@ int GetSignatureBlob(const char* path, int signatureIndex, unsigned char* data, 
 }
 
 int GetSignaturePKCS7(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
-    constexpr int noMessage = -115;
     Bytes message;
     const int result = readContents(path, signatureIndex, message);
-    return deliver(result, platform::textOf(message), data, length, noMessage);
+    return deliver(result, platform::textOf(message), data, length, api::noContent);
 }
 
 int GetSignaturePKCS1(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
-    constexpr int noValue = -117;
     std::string value;
     const int result = CPdfDoc::GetSignPKCS1(textOf(path), signatureIndex, value);
-    return deliver(result, value, data, length, noValue);
+    return deliver(result, value, data, length, api::noPkcs1Value);
 }
 
 int GetSignaturePKCS1CertNum(const char* path, int signatureIndex) {
@@ -112,10 +104,9 @@ int GetSignaturePKCS1CertNum(const char* path, int signatureIndex) {
 
 int GetSignaturePKCS1Cert(const char* path, int signatureIndex, int certIndex, unsigned char* data,
                           uint64_t* length) {
-    constexpr int noValue = -117;
     std::string certificate;
     const int result = CPdfDoc::GetSignPKCS1Cert(textOf(path), signatureIndex, certIndex, certificate);
-    return deliver(result, certificate, data, length, noValue);
+    return deliver(result, certificate, data, length, api::noPkcs1Value);
 }
 
 int GetSignatureCertField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
@@ -157,7 +148,7 @@ int GetTsrCertField(const char* path, int signatureIndex, const char* field, cha
     Bytes response;
     if (const int result = readMessage(path, signatureIndex, response)) return result;
     const ByteView token = CPKCS7::FindTimestamp(response);
-    if (token.empty()) return noTimestamp;
+    if (token.empty()) return api::noTimestamp;
     api::copySignerField(token, field, text, length);
     return 0;
 }

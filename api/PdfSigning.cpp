@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "api/Border.h"
 #include "api/PdfSigning.h"
 #include "api/Settings.h"
 #include "crypto/CertHandler.h"

@@ -14,11 +14,10 @@ struct PdfSigning {
     CordelCrypto::SignOptions options = {};
     CPdfSignature signature = {};
 
-    static constexpr int badDate = -1040;
     static constexpr int reasonTooLong = -1051;
     static constexpr int locationTooLong = -1052;
     static constexpr size_t maxText = 1023;
-    /// Fills in date and name. 0 or one of these codes.
+    /// Fills in date and name. 0, badDate or one of these codes.
     int complete();
 };
 

@@ -1,7 +1,7 @@
 // PDF signing in steps, for signature values and time stamps that are made elsewhere.
 
+#include "api/Border.h"
 #include "api/PdfSigning.h"
-#include "api/Settings.h"
 #include "crypto/PKCS7.h"
 #include "pdf/PdfHelper.h"
 #include "platform/Cms.h"
@@ -14,7 +14,6 @@ using CordelCrypto::CSignMessage;
 namespace {
 
 constexpr int unknownHash = -1008;
-constexpr int notReadable = -1012;
 constexpr int notWritten = -1023;  // also: no room
 constexpr int badCertificate = -29;
 
@@ -66,7 +65,7 @@ int SignPDFDocument_FernSig_Step2(const char* path, uint32_t insertionOffset, ui
                                   uint32_t signatureLength, const unsigned char* signature) {
     platform::LogScope scope(logger, "SignPDFDocument_FernSig_Step2");
     const auto document = platform::readFile(textOf(path));
-    if (!document) return scope.result(notReadable);
+    if (!document) return scope.result(api::notReadable);
     const auto value = api::view(signature, signatureLength);
     const auto contents = CPdfSign::buildSignContent(value, reservedSize);
     if (value.empty() || contents.empty() || insertionOffset > document->size())

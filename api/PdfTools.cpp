@@ -1,6 +1,6 @@
 // Operations on PDF documents beside signing.
 
-#include "api/Settings.h"
+#include "api/Border.h"
 #include "der/TextEncoding.h"
 #include "pdf/Flate.h"
 #include "pdf/Pdf.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "api/Settings.h"
+#include "api/Border.h"
 #include "platform/Files.h"
 
 using api::view;
@@ -147,10 +147,9 @@ int PKCS7_Verify(const unsigned char* message, uint32_t length) {
 }
 
 int PKCS7_isPkcs7mFile(const char* path) {
-    constexpr int notReadable = -1012;
     constexpr int noContent = -22;
     auto file = platform::readFile(api::textOf(path));
-    if (!file) return notReadable;
+    if (!file) return api::notReadable;
     return CPKCS7::isEnveloped(*file) ? 0 : noContent;
 }
 

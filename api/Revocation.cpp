@@ -1,3 +1,4 @@
+#include "api/Border.h"
 #include "api/Settings.h"
 #include "crypto/Crl.h"
 #include "crypto/OCSPClient.h"

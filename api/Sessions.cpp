@@ -1,4 +1,4 @@
-#include "api/Settings.h"
+#include "api/Border.h"
 #include "crypto/CertHandler.h"
 
 using api::logger;

@@ -1,28 +1,15 @@
 #include "api/Settings.h"
 
-#include <algorithm>
 #include <cstring>
 #include <new>
+
+#include "api/Border.h"
 
 namespace api {
 
 Settings& settings() {
     static Settings values;
     return values;
-}
-
-int copyText(const std::string& text, char* buffer, size_t room) {
-    auto length = std::min(text.size(), room - 1);
-    std::memcpy(buffer, text.data(), length);
-    buffer[length] = '\0';
-    return static_cast<int>(length);
-}
-
-bool copyBytes(platform::ByteView bytes, unsigned char* buffer, uint32_t* length, size_t room) {
-    if (!buffer || !length || bytes.size() > room) return false;
-    std::copy(bytes.begin(), bytes.end(), buffer);
-    *length = static_cast<uint32_t>(bytes.size());
-    return true;
 }
 
 }

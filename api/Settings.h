@@ -1,17 +1,10 @@
-// What all functions of the flat signing API share.
 #pragma once
 
 #include <string>
 
-#include "api/cordelapi.h"
-#include "platform/Bytes.h"
-#include "platform/Log.h"
-
 namespace api {
 
-inline constexpr platform::Logger logger("CordelAPI.CordelAPI");
-
-/// Stay as set until the process ends.
+/// What callers set for all following calls. Stays until the process ends.
 struct Settings {
     std::string tsServerUrl;
     int cadesLevel = 2;
@@ -19,24 +12,4 @@ struct Settings {
 };
 Settings& settings();
 
-/// Bytes of a caller; none for a null pointer.
-inline platform::ByteView view(const unsigned char* data, size_t length) {
-    return data ? platform::ByteView(data, length) : platform::ByteView();
 }
-
-/// A text of a caller; empty for a null pointer.
-inline std::string textOf(const char* text) {
-    return text ? text : "";
-}
-
-/// Copies a text into a buffer with this room, cut if need be and always terminated. Gives its length.
-int copyText(const std::string& text, char* buffer, size_t room);
-
-/// Copies bytes into a buffer with this room; false, and nothing written, when they don't fit or a pointer is
-/// missing.
-bool copyBytes(platform::ByteView bytes, unsigned char* buffer, uint32_t* length, size_t room);
-
-}
-
-/// A second name for a function of the same source file, for callers that bind the name with an "A".
-#define API_ALIAS(Name) extern "C" __attribute__((alias(#Name))) decltype(Name) Name##A

@@ -2,8 +2,8 @@
 
 #include <fstream>
 
+#include "api/Border.h"
 #include "api/CheckReport.h"
-#include "api/Settings.h"
 #include "crypto/PKCS7.h"
 #include "crypto/TimeStamp.h"
 #include "der/MessageDigest.h"
@@ -19,8 +19,6 @@ using platform::Bytes;
 namespace {
 
 constexpr int noData = -1001;
-constexpr int noContent = -115;
-constexpr int noTimestamp = -120;
 constexpr auto noSignatureFile = static_cast<int>(0x81000002);
 constexpr auto noTimestampFile = static_cast<int>(0x81000004);
 constexpr auto noStampedFile = static_cast<int>(0x81000008);
@@ -79,7 +77,7 @@ int CheckEnvelopedSignatureExt(const char* signaturePath, uint32_t checks, uint3
     clear(report);
     const auto signature = platform::readFile(textOf(signaturePath));
     if (!signature) return noSignatureFile;
-    if (!CPKCS7::isEnveloped(*signature)) return noContent;
+    if (!CPKCS7::isEnveloped(*signature)) return api::noContent;
     const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
     return api::report(Report::detachedExt, CVerifyMsg::CheckSign(*signature, {}, options), report);
 }
@@ -91,9 +89,9 @@ int CheckTsrExt(const char* dataPath, const char* responsePath, uint32_t checks,
     const auto response = platform::readFile(textOf(responsePath));
     if (!response) return noTimestampFile;
     const auto token = CPKCS7::FindTimestamp(*response);
-    if (token.empty()) return noTimestamp;
+    if (token.empty()) return api::noTimestamp;
     const auto tstInfo = CPKCS7::GetData(token);
-    if (!tstInfo || tstInfo->empty()) return noContent;
+    if (!tstInfo || tstInfo->empty()) return api::noContent;
 
     const auto hash = digestOf(textOf(dataPath), CordelCrypto::CTimeStamp::getTimeStampHashAlgo(*tstInfo));
     if (!hash) return noStampedFile;

@@ -1,6 +1,6 @@
 #include "api/SignerField.h"
 
-#include "api/Settings.h"
+#include "api/Border.h"
 #include "crypto/CertRecord.h"
 #include "crypto/PKCS7.h"
 #include "der/TokHelp.h"
@@ -23,8 +23,5 @@ std::optional<std::string> signerField(platform::ByteView signature, const std::
 }
 
 void api::copySignerField(platform::ByteView signature, const char* field, char* text, int* length) {
-    const auto value = signerField(signature, textOf(field));
-    if (!value || !text) return;
-    const int count = copyText(*value, text, cordelapi_room::certificateField);
-    if (length) *length = count;
+    copyField(signerField(signature, textOf(field)), text, length);
 }

@@ -2,8 +2,8 @@
 
 #include "tiff/Tiff.h"
 
+#include "api/Border.h"
 #include "api/CheckReport.h"
-#include "api/Settings.h"
 #include "api/SignOptions.h"
 #include "api/SignerField.h"
 #include "pdf/PdfHelper.h"
@@ -18,7 +18,6 @@ using CordelCrypto::CSignMessage;
 
 namespace {
 
-constexpr int badDate = -1040;
 constexpr int notTiff = -10200;
 constexpr int noRoom = -10102;
 constexpr int noSignature = -10300;
@@ -86,7 +85,7 @@ int SignTIFFDocument(const char* inputPath, const char* outputPath, int certInde
     auto options = api::signOptions(certIndex, hashAlgorithm, chain, chainLength);
     const std::string time = textOf(date);
     options.signingTime = time.empty() ? platform::now().time : CPdfHelper::AdobeDateString2Time(time);
-    if (!options.signingTime) return scope.result(badDate);
+    if (!options.signingTime) return scope.result(api::badDate);
 
     CTiff tiff(textOf(inputPath));
     if (tiff.getLastError()) return scope.result(tiff.getLastError());

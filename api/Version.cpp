@@ -1,6 +1,6 @@
-#include "api/Messages.h"
-#include "api/Settings.h"
 #include "pdf/Version.h"
+#include "api/Border.h"
+#include "api/Messages.h"
 
 namespace {
 
