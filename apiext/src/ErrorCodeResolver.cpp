@@ -1,14 +1,12 @@
 #include "apiext/src/ErrorCodeResolver.h"
 
-#include <wx/log.h>
-#include <wx/mstream.h>
 #include <wx/xml/xml.h>
 
 #include <algorithm>
 #include <cstdlib>
 
 #include "apiext/src/Text.h"
-#include "platform/Files.h"
+#include "apiext/src/XMLFile.h"
 #include "platform/Log.h"
 
 namespace cordelapi::core {
@@ -45,17 +43,13 @@ CErrorCode readEntry(const wxXmlNode& node) {
 }
 
 bool XMLErrorCodeResolver::Initialize(const wxString& file) {
-    const auto content = platform::readFile(text::path(file));
-    if (!content) return false;
-    wxLogNull silence;  // the caller reports a broken file
-    wxMemoryInputStream stream(content->data(), content->size());
-    wxXmlDocument document;
-    if (!document.Load(stream) || !document.GetRoot()) return false;
-    for (const wxXmlNode* node = document.GetRoot()->GetChildren(); node; node = node->GetNext()) {
+    const auto document = LoadXmlFile(text::path(file));
+    if (!document) return false;
+    for (const wxXmlNode* node = document->GetRoot()->GetChildren(); node; node = node->GetNext()) {
         if (node->GetName() == "error-description") m_codes.push_back(readEntry(*node));
     }
     logger.debug("error codes read: ", m_codes.size());
-    return document.GetRoot()->GetName() == "errorcodes";
+    return document->GetRoot()->GetName() == "errorcodes";
 }
 
 const CErrorCode* XMLErrorCodeResolver::find(int code) const {

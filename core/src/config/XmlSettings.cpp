@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "apiext/src/Text.h"
+#include "apiext/src/XMLFile.h"
 #include "apiext/src/XMLPasswordCoder.h"
 #include "apiext/src/XMLWriter.h"
-#include "core/src/config/XmlFile.h"
 #include "platform/Log.h"
 
 namespace Quillmark::Configuration {
@@ -124,7 +124,7 @@ void WarnOfValue(const char* setting, const wxString& value, const wxString& kno
 
 bool ReadXmlSettings(const wxString& file, const Element& root, SettingsObject object,
                      const std::function<void(const wxXmlNode&)>& readRoot) {
-    const auto document = LoadXmlFile(platform::withSlashes(cordelapi::text::path(file)));
+    const auto document = cordelapi::core::LoadXmlFile(platform::withSlashes(cordelapi::text::path(file)));
     const wxXmlNode* top = document ? document->GetRoot() : nullptr;
     if (!top || !top->GetName().IsSameAs(root.name, false)) return false;
     if (readRoot) readRoot(*top);

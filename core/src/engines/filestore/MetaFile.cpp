@@ -3,7 +3,7 @@
 #include <wx/tokenzr.h>
 #include <wx/xml/xml.h>
 
-#include "core/src/config/XmlFile.h"
+#include "apiext/src/XMLFile.h"
 
 std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
     const auto content = platform::readFile(file);
@@ -24,7 +24,7 @@ std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
 }
 
 std::optional<MetaFile> ReadXmlMetaFile(const platform::Path& file) {
-    const auto document = LoadXmlFile(file);
+    const auto document = cordelapi::core::LoadXmlFile(file);
     if (!document || !document->GetRoot()->GetName().IsSameAs("MetaInformation", false)) return std::nullopt;
     MetaFile result;
     const std::pair<const char*, wxString*> targets[] = {{"Reason", &result.reason},

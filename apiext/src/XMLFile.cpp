@@ -1,10 +1,12 @@
-#include "core/src/config/XmlFile.h"
+#include "apiext/src/XMLFile.h"
 
 #include <wx/log.h>
 #include <wx/mstream.h>
 #include <wx/xml/xml.h>
 
 #include <algorithm>
+
+namespace cordelapi::core {
 
 std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file) {
     const auto content = platform::readFile(file);
@@ -16,4 +18,6 @@ std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file) {
     wxMemoryInputStream stream(content->data(), content->size());
     auto document = std::make_unique<wxXmlDocument>();
     return document->Load(stream) && document->GetRoot() ? std::move(document) : nullptr;
+}
+
 }

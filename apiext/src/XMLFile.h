@@ -6,5 +6,9 @@
 
 class wxXmlDocument;
 
-// Null when the file is missing or no XML. Says nothing: the caller reports what is wrong with its file.
+namespace cordelapi::core {
+
+// Reads a whole file. Null when it is missing or no XML; what is wrong with it is for the caller to report.
 std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file);
+
+}
