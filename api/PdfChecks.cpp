@@ -89,11 +89,10 @@ int checkSignature(CPdf& pdf, int index, CVerifyMsg::Options options, Report kin
             options.signingTime = platform::toFileTime(time);
         if (is("/adbe.pkcs7.sha1")) {
             // What is signed is the message's own content: the digest of the document.
-            constexpr int sha1 = 1;
             const auto stated = CPKCS7::GetData(bytesOf(message));
             result = CVerifyMsg::CheckSign(bytesOf(message), {}, options);
             if (result != CVerifyMsg::unreadable && options.checks & CVerifyMsg::integrity &&
-                stated != CordelCrypto::CHash::calculateHashBin(content, sha1))
+                stated != CordelCrypto::CHash::calculateHashBin(content, HashNumber::sha1))
                 result |= static_cast<int>(0x80000000 | CVerifyMsg::badSignature);
         } else if (is("/etsi.rfc3161")) {
             options.signingTime.reset();  // the stamp's own time

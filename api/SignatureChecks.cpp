@@ -40,9 +40,8 @@ int checkDetached(const char* dataPath, const char* signaturePath, const CVerify
 /// Piece by piece, since the data may be larger than the memory. Nothing if the file can't be read, no octets
 /// if it is empty.
 std::optional<Bytes> digestOf(const std::string& path, int algorithm) {
-    constexpr int sha256 = 4;
     auto digest = makeDigest(algorithm);
-    if (!digest) digest = makeDigest(sha256);
+    if (!digest) digest = makeDigest(HashNumber::sha256);
     std::ifstream file(path, std::ios::binary);
     if (!file) return {};
     Bytes block(1 << 20);

@@ -70,12 +70,11 @@ int CCertHandler::GetNumEntries(std::string_view store) {
 }
 
 int CCertHandler::GetIndexByFingerprint(std::string_view fingerprint) {
-    constexpr int sha1 = 1;
     const auto store = platform::CertStore::open("MY");
     for (size_t i = 0; store && i < store->size(); ++i) {
         const auto certificate = store->cert(i);
         if (!certificate) continue;
-        const std::string own = CCertInfo::getFingerprint(*certificate, sha1);
+        const std::string own = CCertInfo::getFingerprint(*certificate, HashNumber::sha1);
         if (own.size() == fingerprint.size() && strncasecmp(own.data(), fingerprint.data(), own.size()) == 0)
             return static_cast<int>(i);
     }

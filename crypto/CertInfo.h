@@ -38,7 +38,7 @@ public:
     static int getPublicKeySize(platform::ByteView certificate);  // its octets; -1 without a key
     static int getPublicKeyBits(platform::ByteView certificate);  // of RSA the octets of the modulus
     static int getKeyUsage(platform::ByteView certificate);  // 0x80 digitalSignature, 0x40 nonRepudiation …
-    // Of the signed part. 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512.
+    // Of the signed part, by HashNumber.
     static std::string getFingerprint(platform::ByteView certificate, int hashAlgorithm);
     static int getExtensionNum(platform::ByteView certificate);
     static std::string getExtensionOID(platform::ByteView certificate, int n);

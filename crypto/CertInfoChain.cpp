@@ -2,7 +2,6 @@
 
 #include "crypto/CertInfo.h"
 #include "der/Asn1.h"
-#include "der/MessageDigest.h"
 #include "platform/Files.h"
 
 namespace CordelCrypto {
@@ -85,7 +84,8 @@ bool CCertInfo::DisplayCert(ByteView certificate) {
     const platform::Path folder = platform::privateTempFolder();
     if (certificate.empty() || folder.empty()) return false;
     // It stays there: the viewer may read it long after it was started.
-    const platform::Path file = folder / (CASN1::toHex(digest(1, certificate)) + ".cer");
+    const platform::Path file =
+        folder / (CASN1::toHex(platform::digest(platform::HashAlg::sha1, certificate)) + ".cer");
     return platform::writeFile(file, certificate) && platform::openWithViewer(file);
 }
 

@@ -16,7 +16,8 @@ const platform::Logger logger("CordelCrypto.CHash");
 }  // namespace
 
 platform::Bytes CHash::HashBlob(platform::ByteView data, int algorithm) {
-    constexpr int numbers[] = {1, 4, 5, 6, 3, 2};  // in the other numbering
+    using namespace HashNumber;
+    constexpr int numbers[] = {sha1, sha256, sha384, sha512, md5, ripemd160};
     return algorithm >= 0 && algorithm < std::ssize(numbers) ? calculateHashBin(data, numbers[algorithm])
                                                              : platform::Bytes();
 }
@@ -38,10 +39,12 @@ platform::Bytes CHash::calculateHashBin(platform::ByteView data, int algorithm) 
 
 int CHash::getHashAlgo(std::string_view oid) {
     static constexpr std::pair<std::string_view, int> algorithms[] = {
-        {"1.2.840.113549.1.1.5", 1},   {"1.2.840.113549.1.1.11", 4},  {"1.2.840.113549.1.1.12", 5},
-        {"1.2.840.113549.1.1.13", 6},  {"1.3.36.3.3.1.2", 2},         {"1.2.840.113549.2.5", 3},
-        {"1.2.840.113549.1.1.4", 3},   {"1.3.14.3.2.26", 1},          {"2.16.840.1.101.3.4.2.1", 4},
-        {"2.16.840.1.101.3.4.2.2", 5}, {"2.16.840.1.101.3.4.2.3", 6}, {"1.3.36.3.2.1", 2}};
+        {"1.2.840.113549.1.1.5", HashNumber::sha1},     {"1.2.840.113549.1.1.11", HashNumber::sha256},
+        {"1.2.840.113549.1.1.12", HashNumber::sha384},  {"1.2.840.113549.1.1.13", HashNumber::sha512},
+        {"1.3.36.3.3.1.2", HashNumber::ripemd160},      {"1.2.840.113549.2.5", HashNumber::md5},
+        {"1.2.840.113549.1.1.4", HashNumber::md5},      {"1.3.14.3.2.26", HashNumber::sha1},
+        {"2.16.840.1.101.3.4.2.1", HashNumber::sha256}, {"2.16.840.1.101.3.4.2.2", HashNumber::sha384},
+        {"2.16.840.1.101.3.4.2.3", HashNumber::sha512}, {"1.3.36.3.2.1", HashNumber::ripemd160}};
     for (const auto& [dotted, number] : algorithms)
         if (dotted == oid) return number;
     return 0;

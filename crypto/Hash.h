@@ -9,7 +9,7 @@ namespace CordelCrypto {
 
 // Hashes a buffer by number. Mind the two numberings:
 // HashBlob: 0 SHA-1, 1 SHA-256, 2 SHA-384, 3 SHA-512, 4 MD5, 5 RIPEMD-160.
-// All others: 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512, 0 unknown.
+// All others: HashNumber.
 // An unknown number, or a failure (which is logged), gives an empty result.
 class CHash {
 public:

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "der/HashNumber.h"
 #include "platform/Bytes.h"
 
 #include <cstdint>
@@ -72,7 +73,7 @@ public:
 
     struct SignedHash {
         platform::Bytes hash;
-        int algorithm = 0;  // 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512
+        int algorithm = HashNumber::unknown;
     };
     // From a bare RSA signature, opened with the key of this certificate.
     static std::optional<SignedHash> GetHashFromPKCS1Signature(platform::ByteView signature,

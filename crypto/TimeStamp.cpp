@@ -20,17 +20,6 @@ const platform::Logger logger("CordelCrypto::CTimeStamp");
 
 constexpr size_t largestReply = 64'000;
 
-struct Algorithm {
-    const char* oid;
-    size_t length;
-};
-constexpr std::array<Algorithm, 6> algorithms = {{{"1.3.14.3.2.26", 20},
-                                                  {"2.16.840.1.101.3.4.2.1", 32},
-                                                  {"2.16.840.1.101.3.4.2.2", 48},
-                                                  {"2.16.840.1.101.3.4.2.3", 64},
-                                                  {"1.3.36.3.2.1", 20},
-                                                  {"1.2.840.113549.2.5", 16}}};
-
 // Eight octets that read as a positive INTEGER without padding.
 std::array<uint8_t, 8> makeNonce() {
     std::array<uint8_t, 8> nonce;
@@ -42,9 +31,9 @@ std::array<uint8_t, 8> makeNonce() {
     return nonce;
 }
 
-platform::Bytes buildRequest(const Algorithm& algorithm, platform::ByteView hash, platform::ByteView nonce) {
+platform::Bytes buildRequest(const char* algorithm, platform::ByteView hash, platform::ByteView nonce) {
     constexpr uint8_t certificateWanted[] = {0x01, 0x01, 0xFF};
-    const auto imprint = CASN1::encodeElement(0x30, {CAsn1_AlgoIdent(CAsn1_Oid(algorithm.oid)).getEncoding(),
+    const auto imprint = CASN1::encodeElement(0x30, {CAsn1_AlgoIdent(CAsn1_Oid(algorithm)).getEncoding(),
                                                      CAsn1_OctetString::of(hash).getEncoding()});
     return CASN1::encodeElement(0x30, {CASN1::encodeInt(1), imprint,
                                        CASN1::encodeElement(CASN1::Integer, {nonce}), certificateWanted});
@@ -67,8 +56,10 @@ platform::ByteView extractToken(platform::ByteView reply) {
 }  // namespace
 
 CTimeStamp::CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorithm)
-    : m_url(std::move(url)), m_hash(hash.begin(), hash.end()), m_hashAlgorithm(hashAlgorithm) {
-    if (m_hashAlgorithm < 0 || m_hashAlgorithm >= std::ssize(algorithms)) m_hashAlgorithm = 0;
+    : m_url(std::move(url)), m_hash(hash.begin(), hash.end()), m_algorithm(platform::HashAlg::sha1) {
+    const auto last = static_cast<int>(platform::HashAlg::md5);
+    if (hashAlgorithm >= 0 && hashAlgorithm <= last)
+        m_algorithm = static_cast<platform::HashAlg>(hashAlgorithm);
 }
 
 void CTimeStamp::sendRequest() {
@@ -79,9 +70,9 @@ void CTimeStamp::sendRequest() {
 }
 
 int CTimeStamp::exchange() {
-    const Algorithm& algorithm = algorithms[static_cast<size_t>(m_hashAlgorithm)];
-    if (m_hash.size() != algorithm.length) {
-        logger.error("a hash of ", m_hash.size(), " octets does not fit ", algorithm.oid);
+    const char* const algorithm = platform::hashOid(m_algorithm);
+    if (m_hash.size() != platform::digestSize(m_algorithm)) {
+        logger.error("a hash of ", m_hash.size(), " octets does not fit ", algorithm);
         return notBuilt;
     }
     const auto nonce = makeNonce();
@@ -101,7 +92,7 @@ int CTimeStamp::exchange() {
     }
     const CAsn1_TSTInfo info(*message->content);
     const CAsn1_MessageImprint* imprint = info.getMessageImprint();
-    if (!imprint || imprint->getHashAlgorithmOID() != algorithm.oid ||
+    if (!imprint || imprint->getHashAlgorithmOID() != algorithm ||
         !std::ranges::equal(imprint->getHashedMessage(), m_hash) ||
         !std::ranges::equal(info.getNonce(), nonce)) {
         logger.error("the time stamp is for something else");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/Bytes.h"
+#include "platform/Certificates.h"
 
 #include <string>
 
@@ -21,7 +22,7 @@ public:
     const platform::Bytes& getResponse() const { return m_response; }
     const platform::Bytes& getTimeStamp() const { return m_token; }
 
-    // The algorithm that a TSTInfo names: 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512.
+    // The algorithm that a TSTInfo names, by HashNumber.
     static int getTimeStampHashAlgo(platform::ByteView tstInfo);
 
 private:
@@ -29,7 +30,7 @@ private:
 
     std::string m_url;
     platform::Bytes m_hash;
-    int m_hashAlgorithm;
+    platform::HashAlg m_algorithm;
     platform::Bytes m_response;
     platform::Bytes m_token;
     int m_error = 0;

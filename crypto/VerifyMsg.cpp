@@ -133,10 +133,9 @@ int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Opt
     const CAsn1_TSTInfo info(*read->content);
     const CAsn1_MessageImprint* imprint = info.getMessageImprint();
     if (!imprint) return resultOf(result | noImprint);
-    constexpr int sha1 = 1;
     const int named = CHash::getHashAlgo(imprint->getHashAlgorithmOID());
-    const Bytes hash =
-        isHash ? Bytes(data.begin(), data.end()) : CHash::calculateHashBin(data, named ? named : sha1);
+    const Bytes hash = isHash ? Bytes(data.begin(), data.end())
+                              : CHash::calculateHashBin(data, named ? named : HashNumber::sha1);
     const bool same = std::ranges::equal(hash, imprint->getHashedMessage());
     return resultOf(same ? result : result | otherData);
 }

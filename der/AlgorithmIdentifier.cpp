@@ -1,5 +1,7 @@
 #include "der/AlgorithmIdentifier.h"
 
+#include "platform/Certificates.h"
+
 #include <utility>
 
 CAsn1_AlgoIdent::CAsn1_AlgoIdent(CAsn1_Oid oid, std::unique_ptr<CAsn1Base> parameters)
@@ -34,13 +36,8 @@ bool CAsn1_AlgoIdent::encode() {
 }
 
 int CAsn1_AlgoIdent::getDigestLength() const {
-    static constexpr std::pair<std::string_view, int> lengths[] = {
-        {"1.3.14.3.2.26", 20},          {"1.3.36.3.2.1", 20},           {"2.16.840.1.101.3.4.2.1", 32},
-        {"2.16.840.1.101.3.4.2.2", 48}, {"2.16.840.1.101.3.4.2.3", 64}, {"1.2.840.113549.2.5", 16}};
-    const std::string oid = getAlgorithmOID();
-    for (const auto& [dotted, length] : lengths)
-        if (dotted == oid) return length;
-    return 32;
+    const auto hash = platform::hashAlgByOid(getAlgorithmOID());
+    return static_cast<int>(platform::digestSize(hash.value_or(platform::HashAlg::sha256)));
 }
 
 CAsn1_AlgoIdent_Params::CAsn1_AlgoIdent_Params(CAsn1_Oid hash, CAsn1_Oid maskGeneration, CAsn1_Oid maskHash,

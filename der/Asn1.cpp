@@ -1,5 +1,7 @@
 #include "der/Asn1.h"
 
+#include "der/HashNumber.h"
+
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -328,8 +330,12 @@ CASN1::BitStringValue CASN1::getCertSignatureValue(std::span<const uint8_t> cert
 
 int CASN1::getCertSignatureKind(std::span<const uint8_t> certificate) {
     static constexpr std::pair<std::string_view, int> kinds[] = {
-        {"1.2.840.113549.1.1.5", 1},  {"1.3.36.3.3.1.2", 2},        {"1.2.840.113549.1.1.4", 3},
-        {"1.2.840.113549.1.1.11", 4}, {"1.2.840.113549.1.1.12", 5}, {"1.2.840.113549.1.1.13", 6},
+        {"1.2.840.113549.1.1.5", HashNumber::sha1},
+        {"1.3.36.3.3.1.2", HashNumber::ripemd160},
+        {"1.2.840.113549.1.1.4", HashNumber::md5},
+        {"1.2.840.113549.1.1.11", HashNumber::sha256},
+        {"1.2.840.113549.1.1.12", HashNumber::sha384},
+        {"1.2.840.113549.1.1.13", HashNumber::sha512},
         {"1.2.840.113549.1.1.10", 7}};
     Cursor algorithm = getCertField(certificate, SignatureAlgorithmField);
     algorithm.into();

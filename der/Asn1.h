@@ -157,7 +157,7 @@ public:
     };
     static BitStringValue getBitStringValue(const Cursor& bitString);
     static BitStringValue getCertSignatureValue(std::span<const uint8_t> certificate);
-    // 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512 with RSA, 7 RSASSA-PSS, 0 others
+    // The HashNumber for RSA signatures, 7 for RSASSA-PSS, 0 for others
     static int getCertSignatureKind(std::span<const uint8_t> certificate);
     // What an opened RSA block holds behind its padding; nothing if the padding is wrong. The one of
     // signatures is checked to the last octet, since a small public exponent makes anything looser forgeable.

@@ -75,17 +75,17 @@ CMD5::CMD5() : CDigest(makeMd5()) {}
 
 std::unique_ptr<IMessageDigest> makeDigest(int algorithm) {
     switch (algorithm) {
-        case 1:
+        case HashNumber::sha1:
             return makeSha(0);
-        case 2:
+        case HashNumber::ripemd160:
             return makeRipemd(1);
-        case 3:
+        case HashNumber::md5:
             return makeMd5();
-        case 4:
+        case HashNumber::sha256:
             return makeSha(1);
-        case 5:
+        case HashNumber::sha384:
             return makeSha(2);
-        case 6:
+        case HashNumber::sha512:
             return makeSha(3);
         default:
             return nullptr;

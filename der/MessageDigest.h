@@ -1,5 +1,7 @@
 #pragma once
 
+#include "der/HashNumber.h"
+
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -51,8 +53,7 @@ public:
     CMD5();
 };
 
-// By the numbers of the hash service: 1 SHA-1, 2 RIPEMD-160, 3 MD5, 4 SHA-256, 5 SHA-384, 6 SHA-512.
-// An unknown number gives null, no octets, the empty text.
+// By HashNumber. An unknown number gives null, no octets, the empty text.
 std::unique_ptr<IMessageDigest> makeDigest(int algorithm);
 std::vector<uint8_t> digest(int algorithm, std::span<const uint8_t> data);
 std::string hexDigest(int algorithm, std::span<const uint8_t> data);  // upper case

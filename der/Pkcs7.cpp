@@ -51,19 +51,13 @@ const CAsn1_AuthAttributes* CAsn1_Pkcs7::getSignedAttributes(size_t signer) cons
 
 namespace {
 
-struct HashNames {
-    const char* digest;
-    const char* ecdsa;  // the signature algorithm; null: there is none
-};
-constexpr std::array<HashNames, 6> hashNames = {{
-    // in the order of platform::HashAlg
-    {"1.3.14.3.2.26", "1.2.840.10045.4.1"},
-    {"2.16.840.1.101.3.4.2.1", "1.2.840.10045.4.3.2"},
-    {"2.16.840.1.101.3.4.2.2", "1.2.840.10045.4.3.3"},
-    {"2.16.840.1.101.3.4.2.3", "1.2.840.10045.4.3.4"},
-    {"1.3.36.3.2.1", nullptr},
-    {"1.2.840.113549.2.5", nullptr},
-}};
+// Signature algorithms in the order of platform::HashAlg; null: there is none.
+constexpr std::array<const char*, 6> ecdsaWith = {"1.2.840.10045.4.1",
+                                                  "1.2.840.10045.4.3.2",
+                                                  "1.2.840.10045.4.3.3",
+                                                  "1.2.840.10045.4.3.4",
+                                                  nullptr,
+                                                  nullptr};
 
 CAsn1_AuthAttributes signedAttributes(const CAsn1_SignatureInput& input, const CAsn1_Cert& certificate) {
     // This order is also that of a sorted SET.
@@ -80,14 +74,14 @@ CAsn1_AuthAttributes signedAttributes(const CAsn1_SignatureInput& input, const C
 
 std::optional<CAsn1_AlgoIdent> signatureAlgorithm(const CAsn1_SignatureInput& input,
                                                   const CAsn1_PublicKey& key) {
-    const HashNames& names = hashNames[static_cast<size_t>(input.hash)];
     if (key.isEC()) {  // whatever scheme was asked for, there is only one
-        if (!names.ecdsa) return {};
-        return CAsn1_AlgoIdent(CAsn1_Oid(names.ecdsa));
+        const char* const ecdsa = ecdsaWith[static_cast<size_t>(input.hash)];
+        if (!ecdsa) return {};
+        return CAsn1_AlgoIdent(CAsn1_Oid(ecdsa));
     }
     if (!key.isRSA() || input.scheme == CASN1::SA_ECDSA) return {};
     if (input.scheme == CASN1::SA_RSA) return CAsn1_AlgoIdent(CAsn1_Oid("1.2.840.113549.1.1.1"));
-    const CAsn1_Oid hash(names.digest);
+    const CAsn1_Oid hash(platform::hashOid(input.hash));
     const CAsn1_Int saltLength(static_cast<int32_t>(platform::digestSize(input.hash)));
     return CAsn1_AlgoIdent(
         CAsn1_Oid("1.2.840.113549.1.1.10"),
@@ -126,7 +120,7 @@ bool CAsn1_Pkcs7::createSignedData(const CAsn1_SignatureInput& input) {
     auto algorithm = signatureAlgorithm(input, key);
     if (!algorithm) return fail();
 
-    const CAsn1_Oid digest(hashNames[static_cast<size_t>(input.hash)].digest);
+    const CAsn1_Oid digest(platform::hashOid(input.hash));
     CAsn1_SignerInfo signer(CAsn1_IssuerAndSerial(certificate), CAsn1_AlgoIdent(digest),
                             signedAttributes(input, certificate), std::move(*algorithm), placeholder(key));
     m_contentType.emplace("1.2.840.113549.1.7.2", "signedData");

@@ -1,12 +1,8 @@
 #include "der/SigningCertificate.h"
 
-#include "der/MessageDigest.h"
+#include "platform/Certificates.h"
 
-namespace {
-
-constexpr int sha256 = 4;  // in the numbering of digest()
-
-}
+using platform::HashAlg;
 
 CAsn1_IssuerSerial::CAsn1_IssuerSerial(const CAsn1_Cert& certificate) : CAsn1Base(CASN1::Sequence) {
     const auto directoryName = CASN1::encodeElement(0xA4, {certificate.getIssuer()});
@@ -16,8 +12,8 @@ CAsn1_IssuerSerial::CAsn1_IssuerSerial(const CAsn1_Cert& certificate) : CAsn1Bas
 
 // SHA-256 is the default and its name could be left out, but always was written.
 CAsn1_EssCertIdV2::CAsn1_EssCertIdV2(const CAsn1_Cert& certificate)
-    : CAsn1_EssCertIdV2(CAsn1_AlgoIdent(CAsn1_Oid("2.16.840.1.101.3.4.2.1")),
-                        CAsn1_OctetString::of(digest(sha256, certificate.getEncoding())),
+    : CAsn1_EssCertIdV2(CAsn1_AlgoIdent(CAsn1_Oid(platform::hashOid(HashAlg::sha256))),
+                        CAsn1_OctetString::of(platform::digest(HashAlg::sha256, certificate.getEncoding())),
                         CAsn1_IssuerSerial(certificate)) {}
 
 CAsn1_EssCertIdV2::CAsn1_EssCertIdV2(const CAsn1_AlgoIdent& hashAlgorithm, const CAsn1_OctetString& hash,

@@ -61,9 +61,8 @@ std::vector<std::string> signatureKeys(CPdf& pdf) {
     for (int i = 0; i < pdf.PdfGetNumSignatures(); ++i) {
         std::string digits;
         pdf.GetSignatureField(i, CPdf::CONTENTS, digits);
-        constexpr int Sha1 = 1;
         const std::string contents = CPdfHelper::StringToHex(digits);
-        keys.push_back("/" + hexDigest(Sha1, platform::bytesOf(contents)));
+        keys.push_back("/" + hexDigest(HashNumber::sha1, platform::bytesOf(contents)));
         logger.debug("signature ", i, " has the key ", keys.back());
     }
     return keys;

@@ -2,6 +2,7 @@
 
 #include <exception>
 
+#include "der/Asn1.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfReservation.h"
@@ -34,12 +35,8 @@ int CPdfSign::SignPDFFile(const std::string& path, const CPdfSignature& signatur
 
 std::string CPdfSign::buildSignContent(std::span<const uint8_t> value, size_t reservedSize) {
     if (value.size() > reservedSize) return {};
-    std::string text = "<";
+    std::string text = "<" + CASN1::toHex(value);
     text.reserve(2 * reservedSize + 2);
-    for (const uint8_t byte : value) {
-        text += "0123456789ABCDEF"[byte >> 4];
-        text += "0123456789ABCDEF"[byte & 15];
-    }
     // Readers know this padding; the value's own length tells where it ends.
     for (size_t i = value.size(); i < reservedSize; ++i) text += "31";
     return text += ">";

@@ -1,5 +1,6 @@
 #include "pdf/PdfTrailer.h"
 
+#include "der/Asn1.h"
 #include "der/MessageDigest.h"
 #include "der/TokHelp.h"
 #include "pdf/Numbers.h"
@@ -12,13 +13,7 @@ std::string hexDigits(std::string_view text) {
     if (text.starts_with('<')) return std::string(CPdfHelper::StripBrackets(text, '<', '>'));
     std::string bytes(text.substr(1, text.size() - 2));
     CTokHelp::unescapeLiteralString(bytes);
-    std::string digits;
-    for (const char c : bytes) {
-        const auto byte = static_cast<unsigned char>(c);
-        digits += "0123456789ABCDEF"[byte >> 4];
-        digits += "0123456789ABCDEF"[byte & 15];
-    }
-    return digits;
+    return CASN1::toHex(platform::bytesOf(bytes));
 }
 }
 
@@ -38,6 +33,6 @@ void CPdfTrailer::UpdateID(std::string_view update) {
     text.remove_prefix(CPdfHelper::SkipWhitespaces(text));
     const auto permanent = CPdfHelper::ReadString(text);
     if (!permanent) return;
-    constexpr int Md5 = 3;
-    m_id = "[ <" + hexDigits(*permanent) + "> <" + hexDigest(Md5, platform::bytesOf(update)) + "> ]";
+    m_id =
+        "[ <" + hexDigits(*permanent) + "> <" + hexDigest(HashNumber::md5, platform::bytesOf(update)) + "> ]";
 }

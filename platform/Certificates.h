@@ -21,6 +21,7 @@ namespace platform {
 enum class HashAlg { sha1, sha256, sha384, sha512, ripemd160, md5 };
 
 size_t digestSize(HashAlg);
+const char* hashOid(HashAlg);
 std::optional<HashAlg> hashAlgByOid(std::string_view oid);
 Bytes digest(HashAlg, ByteView data);
 Bytes digestPieces(HashAlg, std::span<const ByteView> pieces);  // as if they were one

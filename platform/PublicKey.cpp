@@ -46,6 +46,10 @@ size_t digestSize(HashAlg alg) {
     return hashes[static_cast<size_t>(alg)].size;
 }
 
+const char* hashOid(HashAlg alg) {
+    return hashes[static_cast<size_t>(alg)].oid;
+}
+
 std::optional<HashAlg> hashAlgByOid(std::string_view oid) {
     for (size_t i = 0; i < hashes.size(); i++) {
         if (oid == hashes[i].oid) return static_cast<HashAlg>(i);

@@ -88,10 +88,10 @@ void CCertRaw::readFields() {
         default:
             break;
     }
-    m_sha1 = hexDigest(1, m_der);
-    m_ripemd = hexDigest(2, m_der);
-    m_md5 = hexDigest(3, m_der);
-    m_sha256 = hexDigest(4, m_der);
+    m_sha1 = hexDigest(HashNumber::sha1, m_der);
+    m_ripemd = hexDigest(HashNumber::ripemd160, m_der);
+    m_md5 = hexDigest(HashNumber::md5, m_der);
+    m_sha256 = hexDigest(HashNumber::sha256, m_der);
 }
 
 void CCertRaw::readCertificate() {
