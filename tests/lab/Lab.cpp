@@ -1,8 +1,13 @@
 #include "tests/lab/Lab.h"
 
+#include <openssl/cms.h>
+#include <openssl/err.h>
+
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
+#include <memory>
+#include <sstream>
 #include <stdexcept>
 
 #include "platform/Cms.h"
@@ -139,6 +144,32 @@ void writeFile(const fs::path& path, platform::ByteView bytes) {
         .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
 }
 
+namespace {
+
+struct LastSignature {
+    platform::Bytes message;
+    std::string content;      // all but the message
+    bool coversFile = false;  // says the signature
+
+    explicit LastSignature(const fs::path& pdf) {
+        const platform::Bytes file = readFile(pdf);
+        const std::string text(file.begin(), file.end());
+        const size_t begin = text.rfind("/Contents <") + 10, end = text.find('>', begin) + 1;
+        if (begin < 10 || end == 0) return;
+        for (size_t at = begin + 1; at + 2 < end; at += 2)
+            message.push_back(uint8_t(std::stoi(text.substr(at, 2), nullptr, 16)));
+        message.resize(message.size() > 4 ? 4 + message[2] * 256 + message[3] : 0);  // without unused room
+        content = text.substr(0, begin) + text.substr(end);
+
+        size_t from1 = 1, length1 = 0, from2 = 0, length2 = 0;
+        std::istringstream(text.substr(text.find('[', text.rfind("/ByteRange")) + 1)) >> from1 >> length1 >>
+            from2 >> length2;
+        coversFile = from1 == 0 && length1 == begin && from2 == end && from2 + length2 == text.size();
+    }
+};
+
+}
+
 AssertionResult cmsVerifies(const fs::path& message, const fs::path& content,
                             const std::vector<std::string>& more) {
     std::vector<std::string> command = {"openssl",  "cms", "-verify", "-binary",  "-inform",
@@ -167,16 +198,24 @@ AssertionResult isTimestamped(platform::ByteView message) {
 }
 
 AssertionResult isPdfTimestamped(const fs::path& pdf) {
-    const platform::Bytes file = readFile(pdf);
-    const std::string text(file.begin(), file.end());
-    const size_t contents = text.rfind("/Contents <") + 11;
-    const size_t end = text.find('>', contents);
-    if (contents < 11 || end == std::string::npos) return testing::AssertionFailure() << "no signature";
-    platform::Bytes message;
-    for (size_t at = contents; at + 1 < end; at += 2)
-        message.push_back(uint8_t(std::stoi(text.substr(at, 2), nullptr, 16)));
-    message.resize(message.size() > 4 ? 4 + message[2] * 256 + message[3] : 0);  // without the unused room
-    return isTimestamped(message);
+    return isTimestamped(LastSignature(pdf).message);
+}
+
+AssertionResult pdfWholeAndSigned(const fs::path& pdf) {
+    const LastSignature signature(pdf);
+    if (!signature.coversFile) return testing::AssertionFailure() << "not signed as a whole";
+    const std::unique_ptr<BIO, decltype(&BIO_free)> message(
+        BIO_new_mem_buf(signature.message.data(), int(signature.message.size())), BIO_free);
+    const std::unique_ptr<BIO, decltype(&BIO_free)> content(
+        BIO_new_mem_buf(signature.content.data(), int(signature.content.size())), BIO_free);
+    const std::unique_ptr<CMS_ContentInfo, decltype(&CMS_ContentInfo_free)> cms(
+        d2i_CMS_bio(message.get(), nullptr), CMS_ContentInfo_free);
+    const std::unique_ptr<X509_STORE, decltype(&X509_STORE_free)> trusted(X509_STORE_new(), X509_STORE_free);
+    X509_STORE_load_file(trusted.get(), get().file("trust.pem").c_str());
+    X509_STORE_set_purpose(trusted.get(), X509_PURPOSE_ANY);
+    if (cms && CMS_verify(cms.get(), nullptr, trusted.get(), content.get(), nullptr, CMS_BINARY) == 1)
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << ERR_error_string(ERR_get_error(), nullptr);
 }
 
 AssertionResult pdfSignaturesValid(const fs::path& pdf, int signatures) {

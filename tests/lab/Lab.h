@@ -65,6 +65,8 @@ AssertionResult tokenVerifies(const std::filesystem::path& token, const std::fil
 AssertionResult isTimestamped(platform::ByteView message);
 AssertionResult isPdfTimestamped(const std::filesystem::path& pdf);
 AssertionResult pdfSignaturesValid(const std::filesystem::path& pdf, int signatures = 1);
+// The same for the last signature, by openssl's library: for many files, since pdfsig takes its time.
+AssertionResult pdfWholeAndSigned(const std::filesystem::path& pdf);
 AssertionResult pdfSound(const std::filesystem::path& pdf);
 
 }

@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <random>
 #include <thread>
@@ -61,21 +60,20 @@ void waitUntil(const Server& server, Condition condition) {
     }
 }
 
+auto says(const Server& server, const char* words) {
+    return [&server, words] { return server.output().find(words) != std::string::npos; };
+}
+
 // Each signed exactly once, with its own text in it.
 void expectAllSigned(const Server& server, const std::set<std::string>& names) {
     EXPECT_EQ(server.files("out"), names);
     EXPECT_THAT(server.files("error"), IsEmpty());
-    const std::vector<std::string> list(names.begin(), names.end());
-    std::atomic<size_t> next = 0;
-    std::vector<std::jthread> judges;
-    for (int i = 0; i < 4; ++i)
-        judges.emplace_back([&] {
-            for (size_t n; (n = next++) < list.size();) {
-                const fs::path pdf = server.path("out") / list[n];
-                EXPECT_TRUE(lab::pdfSignaturesValid(pdf)) << pdf;
-                EXPECT_TRUE(text(pdf).starts_with(lab::onePagePdf(list[n]))) << pdf;
-            }
-        });
+    expectSigned(server.path("out") / *names.begin());
+    for (const std::string& name : names) {
+        const fs::path pdf = server.path("out") / name;
+        EXPECT_TRUE(lab::pdfWholeAndSigned(pdf)) << pdf;
+        EXPECT_TRUE(text(pdf).starts_with(lab::onePagePdf(name))) << pdf;
+    }
 }
 
 }
@@ -110,7 +108,7 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     // A copy that takes its time is left alone until it is complete.
     const int slow = ::open(server.path("in/slow.pdf").c_str(), O_WRONLY | O_CREAT, 0644);
     ASSERT_EQ(::write(slow, page.data(), 300), 300);
-    std::this_thread::sleep_for(2500ms);
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "locked by another application")));
     EXPECT_EQ(server.files("in").count("slow.pdf"), 1u);
     ASSERT_EQ(::write(slow, page.data() + 300, page.size() - 300), ssize_t(page.size() - 300));
     ::close(slow);
@@ -147,7 +145,8 @@ TEST(Road, NothingIsLostWhereTheErrorFolderTakesNothing) {
     server.drop("broken.pdf", "%PDF-1.7 and no more");
     server.drop("good.pdf", lab::onePagePdf("good"));
     server.start();
-    std::this_thread::sleep_for(2500ms);
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "a further files system error")));
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("in").size() == 1; }));
     EXPECT_THAT(server.files("in"), UnorderedElementsAre("broken.pdf"));
     EXPECT_EQ(text(server.path("in/broken.pdf")), "%PDF-1.7 and no more");
     fs::remove(server.path("error/broken.pdf"));
@@ -180,13 +179,10 @@ TEST(Road, DocumentsThatStayAreToldOnceAndKeepNobodyWaiting) {
 TEST(Road, DocumentsWaitWhileTheOutputFolderIsAway) {
     Server server;
     server.start();
-    const auto says = [&](const char* words) {
-        return [&server, words] { return server.output().find(words) != std::string::npos; };
-    };
-    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says("session was successfully opened")));
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "session was successfully opened")));
     fs::rename(server.path("out"), server.path("away"));
     ASSERT_NO_FATAL_FAILURE(
-        waitUntil(server, says("output directory for signed documents could not be found")));
+        waitUntil(server, says(server, "output directory for signed documents could not be found")));
     server.drop("a.pdf", lab::onePagePdf("a.pdf"));
     std::this_thread::sleep_for(1500ms);
     EXPECT_THAT(server.files("in"), UnorderedElementsAre("a.pdf"));

@@ -66,9 +66,11 @@ bool IsSignedCopy(const Path& copy, const Path& source) {
 }
 
 // Also what a client sets back when it puts another document in the place of one.
-bool IsReplaced(const platform::FileFacts& before, const platform::FileFacts& after) {
-    return before.modifiedNanoseconds != after.modifiedNanoseconds || before.size != after.size ||
-           before.created != after.created;
+bool IsReplaced(const std::optional<platform::FileFacts>& before,
+                const std::optional<platform::FileFacts>& after) {
+    return before && after &&
+           (before->modifiedNanoseconds != after->modifiedNanoseconds || before->size != after->size ||
+            before->created != after->created);
 }
 
 // Also when they differ in letter case only: clients on other systems take these for one folder.
@@ -296,6 +298,7 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         ++batch.skipped;
         return;
     }
+    const auto before = platform::fileFacts(file);
     const wxString document = TextOf(file);
     // A name from an older system may be ISO-8859-1: nobody below could open it.
     const Path readable = text::path(document);
@@ -316,6 +319,10 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         ++batch.skipped;
         return;
     }
+    if (reviewed && IsReplaced(before, platform::fileFacts(readable))) {
+        ++batch.skipped;  // nobody has seen this one
+        return;
+    }
     CTaskDescriptor task = NewTask(document);
     if (!filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset())) {
         GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(10361));
@@ -324,17 +331,17 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         return;
     }
     CreateRunning();
-    batch.unfiled.push_back(SignTask(std::move(task)));
+    batch.unfiled.push_back(SignTask(std::move(task), before));
     batch.unfiled.back().reviewed = reviewed;
     if (batch.unfiled.size() >= mostUnfiled ||
         std::chrono::steady_clock::now() - batch.filed >= longestUnfiled)
         FileDocuments(batch);
 }
 
-FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
+FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task,
+                                                   std::optional<platform::FileFacts> before) {
     const wxString arrived = task.document.getSourcefile();
     if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
-    const auto before = platform::fileFacts(text::path(arrived));
     if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
 
     SignResultDescriptor result;
@@ -383,7 +390,7 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
 
     // Written anew while the old one was signed: the new document is not to be lost with its name.
     const auto after = platform::fileFacts(text::path(arrived));
-    const bool replaced = before && after && IsReplaced(*before, *after);
+    const bool replaced = IsReplaced(before, after) || (after && platform::isBusy(text::path(arrived)));
     if (replaced) core.LogEvent(event::Info, event::Signature, arrived, CMsg::Text(10166));
     if (replaced || (!isSigned && result == LeftInPlace)) {
         // The image will be converted again.

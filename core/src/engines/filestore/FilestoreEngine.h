@@ -63,7 +63,7 @@ private:
     void LetWait(const platform::Path& file, bool busy);
     bool Review(const wxString& document, const FilestoreBatch& batch);
     CTaskDescriptor NewTask(const wxString& document) const;
-    FilestoreBatch::Document SignTask(CTaskDescriptor task);
+    FilestoreBatch::Document SignTask(CTaskDescriptor task, std::optional<platform::FileFacts> before);
     void FileDocuments(FilestoreBatch& batch);
     int FileDocument(const FilestoreBatch::Document& document);
     void ApplyMetaFile(CTaskDescriptor& task);
