@@ -160,6 +160,8 @@ public:
     int GetSignatureField(int index, SignatureField field, std::string& value);
     // The signed bytes.
     int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
+    // Whether the pages still look as they did when this signature was made. (PdfRevisions.cpp)
+    bool ShowsSignedPages(int index);
     // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING.
     int GetSignaturePKCS1(int index, std::string& der);
     // Its certificates in DER.

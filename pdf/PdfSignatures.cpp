@@ -137,6 +137,9 @@ int CPdf::ReadSignatureValue(int index, std::string& bytes) {
     const char* end = ranges[1].data();
     if (begin >= end) return 0;
     const std::string_view gap(begin, end);
+    const CPdfObj* signature = GetEntryObj(GetPdfObjBySigIndex(index), "/V");
+    const std::string_view own = signature ? signature->GetContent() : std::string_view();
+    if (std::less()(begin, own.data()) || std::less()(own.data() + own.size(), end)) return -22;
     // Anything else could be changed or added after signing.
     if (gap.find_first_not_of("<>0123456789ABCDEFabcdef \t\r\n\f") != gap.npos) return -22;
     bytes = CPdfHelper::StringToHex(gap);
