@@ -254,6 +254,26 @@ TEST(Road, SurvivesBeingKilledAtAnyMoment) {
     expectAllSigned(server, names);
 }
 
+TEST(Road, ServersShareAFolder) {
+    Server first, second({{"<in>@HOME@/in</in>", "<in>" + first.path("in").string() + "</in>"},
+                          {"<out>@HOME@/out</out>", "<out>" + first.path("out").string() + "</out>"}});
+    std::set<std::string> names;
+    for (int i = 0; i < 100; ++i)
+        names.insert("folder " + std::to_string(i % 10) + "/" + std::to_string(i) + ".pdf");
+    for (const std::string& name : names) first.drop(name, lab::onePagePdf(name));
+    first.start();
+    second.start();
+    ASSERT_TRUE(first.finishes()) << first.output();
+    EXPECT_EQ(first.stop(SIGTERM) + second.stop(SIGTERM), 0);
+    expectAllSigned(first, names);
+    EXPECT_THAT(second.files("error"), IsEmpty());
+    const std::string said = first.output() + second.output();
+    int signatures = 0;
+    for (size_t at = 0; (at = said.find("Signature production was successful", at)) != said.npos; ++at)
+        ++signatures;
+    EXPECT_EQ(signatures, 100);
+}
+
 // After a power failure the signed copy may stand there in parts.
 TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     Server server;
