@@ -48,11 +48,11 @@ int loadHttp(const std::string& url, const std::string& proxy, Bytes& crl) {
     crl = std::move(reply.body);
     switch (reply.how) {
         case platform::HttpReply::badUrl:
-            return -273;
+            return CHttp::badUrl;
         case platform::HttpReply::init:
-            return -264;
+            return CHttp::notStarted;
         case platform::HttpReply::clientCert:
-            return -275;
+            return CHttp::certificateNotChosen;
         default:  // a server that can't be reached just has no list: callers add findings to that result
             return CCrl::notLoaded;
     }

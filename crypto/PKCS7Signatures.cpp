@@ -17,6 +17,7 @@ using platform::ByteView;
 using platform::CmsSigner;
 
 constexpr std::string_view pssOid = "1.2.840.113549.1.1.10";
+constexpr std::string_view messageDigest = "1.2.840.113549.1.9.4";
 
 platform::HashAlg hashOf(const CmsSigner& signer) {
     return platform::hashAlgByOid(signer.digestOid).value_or(platform::HashAlg::sha256);
@@ -35,11 +36,9 @@ bool hasSigned(const platform::CmsMessage& message, size_t index, ByteView diges
 // A signer who says nothing about the type has signed plain data: whoever got a document signed could name it
 // something else afterwards.
 bool isTypeSigned(const platform::CmsMessage& message, const CmsSigner& signer) {
-    for (const auto& attribute : signer.signedAttributes) {
-        if (attribute.oid != "1.2.840.113549.1.9.3" || attribute.values.empty()) continue;
-        return CASN1::oidToText(CASN1::Cursor(attribute.values[0])) == message.contentType;
-    }
-    return message.contentType == "1.2.840.113549.1.7.1";
+    constexpr std::string_view contentType = "1.2.840.113549.1.9.3", data = "1.2.840.113549.1.7.1";
+    const ByteView type = signer.signedValue(contentType);
+    return message.contentType == (type.empty() ? data : CASN1::oidToText(CASN1::Cursor(type)));
 }
 
 bool verifies(const platform::CmsMessage& message, size_t index) {
@@ -133,9 +132,8 @@ Bytes CPKCS7::GetHash(ByteView message) {
 Bytes CPKCS7::GetHash(const platform::CmsMessage& message) {
     if (message.signers.empty()) return {};
     const CmsSigner& signer = message.signers[0];
-    for (const auto& attribute : signer.signedAttributes) {
-        if (attribute.oid != "1.2.840.113549.1.9.4" || attribute.values.empty()) continue;
-        const ByteView value = CASN1::Cursor(attribute.values[0]).content();
+    if (const ByteView digest = signer.signedValue(messageDigest); !digest.empty()) {
+        const ByteView value = CASN1::Cursor(digest).content();
         return {value.begin(), value.end()};
     }
     return signer.signedAttributesElement.empty() ? openSignature(message, 0) : Bytes();

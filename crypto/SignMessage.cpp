@@ -238,12 +238,8 @@ Bytes CSignMessage::HashBlob(ByteView data, int hashAlgorithm) {
 std::optional<Bytes> CSignMessage::GetHashValueFromPKCS7(ByteView message) {
     const auto read = platform::readCms(message);
     if (!read || read->signers.empty()) return {};
-    for (const platform::CmsAttribute& attribute : read->signers[0].signedAttributes) {
-        if (attribute.oid != "1.2.840.113549.1.9.4" || attribute.values.empty()) continue;
-        const CASN1::Cursor value(attribute.values[0]);
-        if (value.tag() != CASN1::OctetString) return {};
-        return Bytes(value.content().begin(), value.content().end());
-    }
+    const CASN1::Cursor digest(read->signers[0].signedValue("1.2.840.113549.1.9.4"));
+    if (digest.tag() == CASN1::OctetString) return Bytes(digest.content().begin(), digest.content().end());
     logger.error("error: messageDigest attribute not found");
     return {};
 }

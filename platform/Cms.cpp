@@ -204,6 +204,12 @@ bool isParty(const CmsIssuerSerial& id, X509* cert) {
 
 }
 
+ByteView CmsSigner::signedValue(std::string_view oid) const {
+    for (const CmsAttribute& attribute : signedAttributes)
+        if (attribute.oid == oid && !attribute.values.empty()) return attribute.values[0];
+    return {};
+}
+
 std::optional<CmsMessage> readCms(ByteView data) {
     CmsMessage message;
     auto outer = Walk(data).next(sequence);

@@ -28,6 +28,9 @@ struct CmsSigner {
     ByteView signedAttributesElement;  // with its tag A0; hash it with 31 in that place. Empty: none
     std::vector<CmsAttribute> signedAttributes, unsignedAttributes;
     ByteView signature;
+
+    // The first value of a signed attribute, a whole element; empty if there is none.
+    ByteView signedValue(std::string_view oid) const;
 };
 
 // One decode of a SignedData or EnvelopedData; what follows its end, such as padding, is ignored. The views
