@@ -1,9 +1,8 @@
-#include <chrono>
-
 #include "crypto/CertInfo.h"
 #include "crypto/DecoderText.h"
 #include "crypto/Extension.h"
 #include "crypto/Restriction.h"
+#include "crypto/TimeConvert.h"
 #include "der/MessageDigest.h"
 #include "der/PublicKey.h"
 
@@ -19,14 +18,7 @@ constexpr int64_t noTime = -11644473600;
 
 int64_t seconds(const Cursor& time) {
     if (time.tag() != CASN1::UtcTime && time.tag() != CASN1::GeneralizedTime) return noTime;
-    auto text = CASN1::getDateTimeText(time);
-    if (text.size() != 14) return noTime;
-    auto number = [&](size_t from, size_t count) { return std::stoi(text.substr(from, count)); };
-    using namespace std::chrono;
-    auto date = year(number(0, 4)) / number(4, 2) / number(6, 2);
-    if (!date.ok()) return noTime;
-    return sys_seconds(sys_days(date)).time_since_epoch().count() + number(8, 2) * 3600 + number(10, 2) * 60 +
-           number(12, 2);
+    return secondsOfDigits(CASN1::getDateTimeText(time)).value_or(noTime);
 }
 
 Cursor nth(Cursor list, int n) {

@@ -14,7 +14,7 @@ public:
     static constexpr int notConnected = -265;
     static constexpr int notAnswered = -272;  // or not in full, or at too great length
     static constexpr int badUrl = -273;
-    static constexpr int certificateNotChosen = -275;  // the same as the next, as revocation lists have it
+    static constexpr int certificateNotChosen = -275;  // no certificate of ours was chosen for a server
     static constexpr int certificateWanted = -276;     // the server asks for one of ours
 
     // Whether a reply that begins like this is worth reading: DER, or a revocation list in PEM.

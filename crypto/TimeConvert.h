@@ -3,9 +3,13 @@
 #include "platform/Time.h"
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 namespace CordelCrypto {
+
+// Seconds since 1970 of yyyymmddhhmmss in UTC; what stands behind it is ignored. Nothing if that is no time.
+std::optional<int64_t> secondsOfDigits(std::string_view digits);
 
 // Reads the time of a time-stamp token: yyyymmddhhmmss in UTC; a fraction and the Z behind it are ignored.
 // A text that is no such time leaves the time at 0, which is 1970-01-01.
@@ -20,7 +24,7 @@ public:
     platform::FileTime getFILETIME() const { return platform::toFileTime(m_time); }
 
 private:
-    int64_t m_time = 0;
+    int64_t m_time;
 };
 
 }  // namespace CordelCrypto
