@@ -12,8 +12,8 @@
 
 namespace CordelCrypto {
 
-/// Answers questions about certificates. The static members take DER bytes and give an empty text, or 0, for
-/// what a certificate lacks.
+// Answers questions about certificates. The static members take DER bytes and give an empty text, or 0, for
+// what a certificate lacks.
 class CCertInfo {
 public:
     // --- CertInfoFields.cpp: fields of a certificate. Names are rendered as "countryName=DE, commonName=…",

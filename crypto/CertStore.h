@@ -7,8 +7,8 @@
 
 namespace CordelCrypto {
 
-/// The user's own certificates ("MY") and his address book ("ADDRESSBOOK"), and messages encrypted for the
-/// people in them.
+// The user's own certificates ("MY") and his address book ("ADDRESSBOOK"), and messages encrypted for the
+// people in them.
 class CCertStore {
 public:
     static constexpr int badCertificate = -19;

@@ -9,8 +9,8 @@
 
 namespace CordelCrypto {
 
-/// Certificate revocation lists. Results are 0, or codes that end up in the result of a check: compare them
-/// as uint32_t.
+// Certificate revocation lists. Results are 0, or codes that end up in the result of a check: compare them
+// as uint32_t.
 class CCrl {
 public:
     static constexpr int notLoaded = static_cast<int>(0x80000080);
@@ -20,33 +20,33 @@ public:
         std::string domain;          // its controller answers for LDAP addresses without a host
         std::string proxy;           // for HTTP; empty: the one of the process
     };
-    /// From a file://, http:// or ldap:// address; also PEM lists, which come out as DER.
+    // From a file://, http:// or ldap:// address; also PEM lists, which come out as DER.
     static int LoadCrl(const std::string& url, const Access& access, platform::Bytes& crl);
 
-    /// The list in the stores "CA" and "ROOT" that this authority has issued.
+    // The list in the stores "CA" and "ROOT" that this authority has issued.
     static int GetCrl(platform::ByteView authority, platform::Bytes& crl);
 
-    /// Whether the list is of the authority that issued this certificate.
+    // Whether the list is of the authority that issued this certificate.
     static bool IsFor(platform::ByteView certificate, platform::ByteView crl);
 
-    /// Whether this is a list that is valid now.
+    // Whether this is a list that is valid now.
     static bool CheckCrlTime(platform::ByteView crl);
 
-    /// 1 and the time (seconds since 1970) for a listed certificate, 0 for another, -1 when unreadable.
+    // 1 and the time (seconds since 1970) for a listed certificate, 0 for another, -1 when unreadable.
     static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl, int64_t& revocationTime);
 
     static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl,
                              platform::FileTime& revocationTime);
 
-    /// How many extensions of the list restrict it to some distribution points.
+    // How many extensions of the list restrict it to some distribution points.
     static int GetCrlIdpNum(platform::ByteView crl);
 
-    /// Such restrictions, and lists of another authority than the certificate's, are not looked into: there
-    /// is never a text, and never a list (-1).
+    // Such restrictions, and lists of another authority than the certificate's, are not looked into: there
+    // is never a text, and never a list (-1).
     static std::string GetCrlIdp(platform::ByteView, int) { return {}; }
     static int GetIndirectCrl(platform::ByteView, platform::Bytes&) { return -1; }
 
-    /// Where a certificate says its lists are, and who answers for it by OCSP over HTTP.
+    // Where a certificate says its lists are, and who answers for it by OCSP over HTTP.
     static std::vector<std::string> GetCrlPoints(platform::ByteView certificate);
     static std::vector<std::string> GetOcspPoints(platform::ByteView certificate);
 };

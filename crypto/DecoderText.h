@@ -1,5 +1,6 @@
-// What the decoders of extensions and attributes have in common.
 #pragma once
+
+// What the decoders of extensions and attributes have in common.
 
 #include <string>
 
@@ -7,12 +8,12 @@
 
 namespace CordelCrypto {
 
-/// A cursor on the same element whose walk can't leave it.
+// A cursor on the same element whose walk can't leave it.
 inline CASN1::Cursor within(const CASN1::Cursor& c) {
     return CASN1::Cursor(c.element());
 }
 
-/// The first element inside, if the cursor stands on one of this type; else none.
+// The first element inside, if the cursor stands on one of this type; else none.
 inline CASN1::Cursor child(const CASN1::Cursor& c, int tag) {
     if (!c || c.tag() != tag) return {};
     auto first = within(c);
@@ -20,7 +21,7 @@ inline CASN1::Cursor child(const CASN1::Cursor& c, int tag) {
     return first;
 }
 
-/// Texts with commas between them.
+// Texts with commas between them.
 class TextList {
 public:
     void add(const std::string& item) {
@@ -36,8 +37,8 @@ private:
     bool empty_ = true;
 };
 
-/// A sum of money: the amount times 10 to the power of the exponent, with at least so many decimals. Both are
-/// INTEGERs; the exponent may be negative.
+// A sum of money: the amount times 10 to the power of the exponent, with at least so many decimals. Both are
+// INTEGERs; the exponent may be negative.
 std::string moneyText(const CASN1::Cursor& amount, const CASN1::Cursor& exponent, int decimals);
 
 }

@@ -6,8 +6,8 @@
 
 namespace CordelCrypto {
 
-/// Extensions of certificates as text for display. The cursor stands on what follows the extension's
-/// identifier. A value of another shape than expected gives an empty or a partial text.
+// Extensions of certificates as text for display. The cursor stands on what follows the extension's
+// identifier. A value of another shape than expected gives an empty or a partial text.
 class CExtension {
 public:
     static std::string getAuthorityInfoAccess(CASN1::Cursor value);

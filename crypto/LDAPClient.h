@@ -29,17 +29,17 @@ struct LDAPEntry {
     std::string GetUFN() const;                                  // "Test CA, test"
 };
 
-/// A connection to a directory server. Throws LDAPException for whatever fails.
+// A connection to a directory server. Throws LDAPException for whatever fails.
 class LDAPClient {
 public:
     static constexpr int defaultPort = 389;
 
-    /// Speaks version 3, or 2 with a server that knows no other. Port 0 is the default one.
+    // Speaks version 3, or 2 with a server that knows no other. Port 0 is the default one.
     explicit LDAPClient(const std::string& host, int port = defaultPort);
 
     void Login(const std::string& user, const std::string& password);  // both empty: anonymous
 
-    /// Logs in anonymously if nobody has yet. No attributes: all of them.
+    // Logs in anonymously if nobody has yet. No attributes: all of them.
     std::vector<LDAPEntry> Search(const std::string& base, int scope, const std::string& filter,
                                   std::vector<std::string> attributes, bool attributeNamesOnly,
                                   std::chrono::milliseconds limit);

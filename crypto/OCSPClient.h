@@ -10,7 +10,7 @@
 
 namespace CordelCrypto {
 
-/// Asks an OCSP responder about one certificate.
+// Asks an OCSP responder about one certificate.
 class COCSPClient {
 public:
     // Parts of the result of a check: compare them as uint32_t. 0 is a good certificate.
@@ -24,8 +24,8 @@ public:
     COCSPClient(std::string url, std::chrono::milliseconds timeout, std::string proxy = {})
         : m_url(std::move(url)), m_timeout(timeout), m_proxy(std::move(proxy)) {}
 
-    /// With a signing time the answer must repeat the request's nonce, so that nobody can play an old one
-    /// again; without, responders that keep ready-made answers will do as well.
+    // With a signing time the answer must repeat the request's nonce, so that nobody can play an old one
+    // again; without, responders that keep ready-made answers will do as well.
     int Check(platform::ByteView certificate, platform::ByteView issuer,
               std::optional<platform::FileTime> signingTime = {});
 

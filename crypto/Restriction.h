@@ -6,8 +6,8 @@
 
 namespace CordelCrypto {
 
-/// Attributes of the German signature law and of qualified certificates as lines of text. The cursor stands
-/// on the attribute's SET of values or on the value itself; what is not there is left out of the text.
+// Attributes of the German signature law and of qualified certificates as lines of text. The cursor stands
+// on the attribute's SET of values or on the value itself; what is not there is left out of the text.
 class CRestriction {
 public:
     static std::string getRestriction(CASN1::Cursor value);

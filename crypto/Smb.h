@@ -6,7 +6,7 @@
 
 namespace CordelCrypto {
 
-/// A domain and its controller, which also holds the domain's directory.
+// A domain and its controller, which also holds the domain's directory.
 class CSmb {
 public:
     void setDomain(std::string domain) { m_domain = std::move(domain); }
@@ -17,14 +17,14 @@ public:
     const std::string& getDC() const { return m_dc; }  // "host" or "host:port"
     const std::string& getUser() const { return m_user; }
 
-    /// Asks the name servers for the controller of the domain, or of the computer's own one if none is set.
-    /// Without an answer the known controller stays.
+    // Asks the name servers for the controller of the domain, or of the computer's own one if none is set.
+    // Without an answer the known controller stays.
     void ReadDC();
 
-    /// The user becomes the one this program runs as, without his domain.
+    // The user becomes the one this program runs as, without his domain.
     void AcquireUser();
 
-    /// Nobody logs in to a domain from here.
+    // Nobody logs in to a domain from here.
     bool CheckUserPassword(const std::string&) const { return false; }
 
 private:

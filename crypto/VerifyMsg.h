@@ -11,10 +11,10 @@
 
 namespace CordelCrypto {
 
-/// Judges signatures and time stamps together with the certificates behind them.
-///
-/// A result is 0 when none of the chosen checks found anything, else 0x80000000 with the findings of all of
-/// them, or `unreadable`. Revoked later and no responder are warnings when they stand alone.
+// Judges signatures and time stamps together with the certificates behind them.
+//
+// A result is 0 when none of the chosen checks found anything, else 0x80000000 with the findings of all of
+// them, or `unreadable`. Revoked later and no responder are warnings when they stand alone.
 class CVerifyMsg {
 public:
     enum Finding : uint32_t {
@@ -54,23 +54,23 @@ public:
         bool chainModel = false;  // an issuer must have been valid when it issued, not at the signing time
     };
 
-    /// A message beside its content, or without `content` one that carries it.
+    // A message beside its content, or without `content` one that carries it.
     static int CheckSign(platform::ByteView message, std::optional<platform::ByteView> content,
                          const Options& options);
-    /// A bare PKCS#1 signature. Without a signing time the periods of validity are not checked.
+    // A bare PKCS#1 signature. Without a signing time the periods of validity are not checked.
     static int CheckSignPKCS1Detached(platform::ByteView certificate, platform::ByteView signature,
                                       platform::ByteView content, const Options& options);
-    /// A time-stamp token, which is always compared with its data.
+    // A time-stamp token, which is always compared with its data.
     static int CheckTSR(platform::ByteView token, platform::ByteView data, const Options& options);
-    /// The same for data that the caller has hashed, by the algorithm that the token names.
+    // The same for data that the caller has hashed, by the algorithm that the token names.
     static int CheckTSRHash(platform::ByteView token, platform::ByteView hash, const Options& options);
 
-    /// Whether this person is the certificate's: the name (Windows-1252) is part of the subject, or made of
-    /// its given name and surname.
+    // Whether this person is the certificate's: the name (Windows-1252) is part of the subject, or made of
+    // its given name and surname.
     static bool IsNameEqualToCN(platform::ByteView certificate, std::string_view name);
 
 private:
-    /// What the message itself says; nothing if it doesn't.
+    // What the message itself says; nothing if it doesn't.
     static std::optional<platform::FileTime> ExtractSigningTime(platform::ByteView message);
     static std::optional<platform::FileTime> ExtractSigningTimeFromTS(platform::ByteView token);
     static bool IsTimeStamp(platform::ByteView message);
@@ -79,7 +79,7 @@ private:
                           const Options& options);
     static int Judge(bool fits, platform::ByteView signer, std::optional<platform::FileTime> when,
                      const Options& options);
-    /// The signer's certificate first.
+    // The signer's certificate first.
     static uint32_t CheckRevocation(const std::vector<platform::Bytes>& chain, platform::FileTime when,
                                     const Options& options);
 };

@@ -9,24 +9,24 @@
 
 #include "der/MessageDigest.h"
 
-/// A De-Mail message, alone in its file or one of a mailbox. The provider that sent it has put digests of the
-/// body and of some headers, or a signature over these, into its integrity header.
+// A De-Mail message, alone in its file or one of a mailbox. The provider that sent it has put digests of the
+// body and of some headers, or a signature over these, into its integrity header.
 class DeMail {
 public:
-    /// Headers beyond this many octets are taken for the body.
+    // Headers beyond this many octets are taken for the body.
     static constexpr int64_t MAX_SUPPORTED_HEADER_LENGTH = 50'000;
 
-    /// The message between two offsets; -1 stands for the beginning and the end of the stream.
+    // The message between two offsets; -1 stands for the beginning and the end of the stream.
     explicit DeMail(std::unique_ptr<std::istream> stream, int64_t begin = -1, int64_t end = -1);
 
     bool getIsDeMail() const { return !getHeaderValue("x-de-mail-integrity").empty(); }
     bool getIsSigned() const;
 
-    /// The headers as they stand in the message, with name and line breaks, by their names in lower case. Of
-    /// several with the same name the first counts.
+    // The headers as they stand in the message, with name and line breaks, by their names in lower case. Of
+    // several with the same name the first counts.
     const std::map<std::string, std::string>& getHeaderMap() const { return m_headers; }
     std::string getHeader(const std::string& name) const;
-    /// Without its name and its line break; a folded value stays as it is.
+    // Without its name and its line break; a folded value stays as it is.
     std::string getHeaderValue(const std::string& name) const;
 
     // All these are empty when the message lacks them.

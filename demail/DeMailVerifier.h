@@ -4,10 +4,10 @@
 
 #include "demail/DeMail.h"
 
-/// The rules that a message has to follow by its version and its type.
+// The rules that a message has to follow by its version and its type.
 class DeMailVerifier {
 public:
-    /// Bits of a result; any finding comes with the top one.
+    // Bits of a result; any finding comes with the top one.
     enum Finding : int {
         badVersion = 0x40000001,
         badHashAlgorithm = 0x40000002,
@@ -31,6 +31,6 @@ public:
     static bool validateHeadersForType(const DeMail& message);
     static bool validateIntegrityTokens(const DeMail& message);  // which headers the digest covers
 
-    /// Whether all line breaks up to the end of the stream are CR LF.
+    // Whether all line breaks up to the end of the stream are CR LF.
     static bool validateLinebreaks(std::istream& stream);
 };

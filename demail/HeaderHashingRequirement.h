@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-/// Whether a header has to be there, and whether it is.
+// Whether a header has to be there, and whether it is.
 struct HeaderHashingRequirement {
     enum REQUIREMENT { MUST_NOT, MAY, MUST };
 
@@ -14,13 +14,13 @@ struct HeaderHashingRequirement {
     bool requirementMet() const { return requirement == MAY || tagFound == (requirement == MUST); }
 };
 
-/// Rules for headers by their names in lower case, and how a message follows them.
+// Rules for headers by their names in lower case, and how a message follows them.
 class HeaderHashingRequirementList {
 public:
     using Rules = std::map<std::string, HeaderHashingRequirement>;
 
     explicit HeaderHashingRequirementList(Rules rules) : m_requirements(std::move(rules)) {}
-    /// Which headers the digest of a message covers. An unknown version has no rules.
+    // Which headers the digest of a message covers. An unknown version has no rules.
     explicit HeaderHashingRequirementList(const std::string& version);
 
     void setTagFound(const std::string& name);
