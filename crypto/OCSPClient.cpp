@@ -28,6 +28,9 @@ const platform::Logger logger("CordelCrypto.COCSPClient");
 // Clocks of responders may be a little ahead.
 constexpr long clockTolerance = 300;
 
+using Request = Owned<OCSP_REQUEST, OCSP_REQUEST_free>;
+using Answer = Owned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
+
 // The nonce stands in its extension without a header of its own, as responders have always got it from here.
 bool addNonce(OCSP_REQUEST* request) {
     std::array<unsigned char, 16> nonce;
@@ -37,6 +40,27 @@ bool addNonce(OCSP_REQUEST* request) {
     Owned<X509_EXTENSION, X509_EXTENSION_free> extension(
         X509_EXTENSION_create_by_NID(nullptr, NID_id_pkix_OCSP_Nonce, 0, value.get()));
     return OCSP_REQUEST_add_ext(request, extension.get(), -1) == 1;
+}
+
+// Null if one of the certificates can't be read.
+Request makeRequest(X509* subject, X509* issuer) {
+    Request request(subject && issuer ? OCSP_REQUEST_new() : nullptr);
+    if (!request) return {};
+    OCSP_CERTID* id = OCSP_cert_to_id(nullptr, subject, issuer);
+    if (!id || !OCSP_request_add0_id(request.get(), id) || !addNonce(request.get())) return {};
+    return request;
+}
+
+// What stands in a response to this request; null if it brings no answer, or an old one.
+Answer readAnswer(ByteView response, OCSP_REQUEST* request, bool mustRepeatNonce) {
+    const unsigned char* at = response.data();
+    const Owned<OCSP_RESPONSE, OCSP_RESPONSE_free> read(
+        d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(response.size())));
+    if (!read || OCSP_response_status(read.get()) != OCSP_RESPONSE_STATUS_SUCCESSFUL) return {};
+    Answer answer(OCSP_response_get1_basic(read.get()));
+    const int nonce = answer ? OCSP_check_nonce(request, answer.get()) : 0;  // -1: not in the answer
+    if (nonce == 0 || (mustRepeatNonce && nonce < 0)) return {};
+    return answer;
 }
 
 // Who may answer: the issuer itself, or somebody with a certificate for answering, from the issuer or from an
@@ -54,6 +78,18 @@ bool mayAnswer(X509* signer, ByteView issuer) {
     return status && !(*status & ~unsigned{platform::chainRevocationUnknown});
 }
 
+// Null if the answer is not signed by somebody who may answer.
+X509* findSigner(OCSP_BASICRESP* answer, X509* issuer) {
+    // The issuer's certificate need not be in the answer.
+    const Owned<STACK_OF(X509), [](STACK_OF(X509) * stack) { sk_X509_free(stack); }> known(
+        sk_X509_new_null());
+    sk_X509_push(known.get(), issuer);
+    X509* signer = nullptr;
+    const bool found = OCSP_basic_verify(answer, known.get(), nullptr, OCSP_NOVERIFY) == 1 &&
+                       OCSP_resp_get0_signer(answer, &signer, known.get()) == 1;
+    return found && mayAnswer(signer, encode<i2d_X509>(issuer)) ? signer : nullptr;
+}
+
 }
 
 int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<platform::FileTime> signingTime) {
@@ -64,11 +100,8 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     if (m_url.empty()) return scope.result(noResponder);
 
     const auto subject = platform::ssl::cert(certificate), authority = platform::ssl::cert(issuer);
-    const Owned<OCSP_REQUEST, OCSP_REQUEST_free> request(OCSP_REQUEST_new());
-    if (!subject || !authority || !request) return scope.result(wrongAnswer);
-    OCSP_CERTID* id = OCSP_cert_to_id(nullptr, subject.get(), authority.get());
-    if (!id || !OCSP_request_add0_id(request.get(), id) || !addNonce(request.get()))
-        return scope.result(wrongAnswer);
+    const Request request = makeRequest(subject.get(), authority.get());
+    if (!request) return scope.result(wrongAnswer);
 
     platform::HttpRequest query{.url = m_url, .verb = "POST"};
     query.headers = {"Content-Type: application/ocsp-request"};
@@ -79,29 +112,18 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     m_response = platform::http(query).body;
     if (m_response.empty()) return scope.result(noAnswer);
 
-    const unsigned char* at = m_response.data();
-    const Owned<OCSP_RESPONSE, OCSP_RESPONSE_free> answer(
-        d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(m_response.size())));
-    if (!answer || OCSP_response_status(answer.get()) != OCSP_RESPONSE_STATUS_SUCCESSFUL)
-        return scope.result(wrongAnswer);
-    const Owned<OCSP_BASICRESP, OCSP_BASICRESP_free> basic(OCSP_response_get1_basic(answer.get()));
-    const int nonce = basic ? OCSP_check_nonce(request.get(), basic.get()) : 0;  // -1: not in the answer
-    if (nonce == 0 || (signingTime && nonce < 0)) return scope.result(wrongAnswer);
-
-    // The issuer's certificate need not be in the answer.
-    const Owned<STACK_OF(X509), [](STACK_OF(X509) * stack) { sk_X509_free(stack); }> known(
-        sk_X509_new_null());
-    sk_X509_push(known.get(), authority.get());
-    X509* signer = nullptr;
-    if (OCSP_basic_verify(basic.get(), known.get(), nullptr, OCSP_NOVERIFY) != 1 ||
-        OCSP_resp_get0_signer(basic.get(), &signer, known.get()) != 1 || !mayAnswer(signer, issuer)) {
+    const Answer answer = readAnswer(m_response, request.get(), signingTime.has_value());
+    if (!answer) return scope.result(wrongAnswer);
+    X509* const signer = findSigner(answer.get(), authority.get());
+    if (!signer) {
         logger.error("the answer of ", m_url, " is not signed by somebody who may answer");
         return scope.result(wrongAnswer);
     }
 
+    OCSP_CERTID* const id = OCSP_onereq_get0_id(OCSP_request_onereq_get0(request.get(), 0));
     int status = 0;
     ASN1_GENERALIZEDTIME *revokedAt = nullptr, *thisUpdate = nullptr, *nextUpdate = nullptr;
-    if (!OCSP_resp_find_status(basic.get(), id, &status, nullptr, &revokedAt, &thisUpdate, &nextUpdate) ||
+    if (!OCSP_resp_find_status(answer.get(), id, &status, nullptr, &revokedAt, &thisUpdate, &nextUpdate) ||
         !OCSP_check_validity(thisUpdate, nextUpdate, clockTolerance, -1))
         return scope.result(wrongAnswer);
     m_responder = encode<i2d_X509>(signer);
