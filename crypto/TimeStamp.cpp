@@ -2,6 +2,7 @@
 
 #include "crypto/Hash.h"
 #include "crypto/Http.h"
+#include "crypto/PKCS7.h"
 #include "der/TstInfo.h"
 #include "platform/Cms.h"
 #include "platform/Log.h"
@@ -41,16 +42,11 @@ platform::Bytes buildRequest(const char* algorithm, platform::ByteView hash, pla
 
 // The token of a reply that grants one; empty for all others.
 platform::ByteView extractToken(platform::ByteView reply) {
-    CASN1::Cursor c(reply);
-    if (c.tag() != CASN1::Sequence) return {};
-    const uint8_t* const limit = c.end();
-    c.into();
-    CASN1::Cursor status = c;
+    CASN1::Cursor status(reply);
     status.into();
-    if (c.tag() != CASN1::Sequence || status.tag() != CASN1::Integer || CASN1::getIntValue(status) != 0)
-        return {};
-    c.next();
-    return c.before(limit) ? c.element() : platform::ByteView();
+    status.into();
+    const bool granted = status.tag() == CASN1::Integer && CASN1::getIntValue(status) == 0;
+    return granted ? CPKCS7::FindTimestamp(reply) : platform::ByteView();
 }
 
 }  // namespace

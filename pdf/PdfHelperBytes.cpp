@@ -1,24 +1,9 @@
 #include <algorithm>
 
+#include "der/Asn1.h"
 #include "der/TokHelp.h"
 #include "pdf/PdfHelper.h"
-
-namespace {
-// Reads an element's header; nothing when it does not fit into the bytes.
-struct Header {
-    size_t size;
-    size_t contentLength;
-    bool indefinite;
-};
-std::optional<Header> readHeader(std::string_view bytes) {
-    if (bytes.size() < 2) return std::nullopt;
-    const auto first = static_cast<uint8_t>(bytes[1]);
-    if (first < 0x80) return Header{2, first, false};
-    const size_t count = first & 0x7f;
-    if (count > 4 || bytes.size() < 2 + count) return std::nullopt;
-    return Header{2 + count, CPdfHelper::getStreamValue(bytes.substr(2, count)), count == 0};
-}
-}
+#include "platform/Bytes.h"
 
 std::string_view CPdfHelper::Trim(std::string_view text) {
     constexpr std::string_view Space = " \t\n\v\f\r";
@@ -57,22 +42,7 @@ std::string CPdfHelper::StringToHex(std::string_view digits) {
 }
 
 size_t CPdfHelper::getSeqLength(std::string_view bytes) {
-    // Elements of indefinite length hold others up to an end mark of two zero bytes; one count for all
-    // levels.
-    size_t pos = 0;
-    int open = 0;
-    do {
-        const std::string_view rest = bytes.substr(pos);
-        const auto header = readHeader(rest);
-        if (!header || header->contentLength > rest.size() - header->size) return 0;
-        pos += header->size + header->contentLength;
-        if (header->indefinite) {
-            ++open;
-        } else if (open > 0 && rest.starts_with(std::string_view("\0\0", 2))) {
-            --open;
-        }
-    } while (open > 0);
-    return pos;
+    return CASN1::Cursor(platform::bytesOf(bytes)).length();
 }
 
 uint32_t CPdfHelper::getStreamValue(std::string_view bytes) {
