@@ -197,6 +197,16 @@ TEST_F(BaseEngine, FailureLeavesOlderResultsAndTheSourceAlone) {
     EXPECT_TRUE(IsTemporaryFolderEmpty());
 }
 
+// An image is converted into a PDF beside it.
+TEST_F(BaseEngine, ConvertedImageReplacesNoDocument) {
+    m_modes->SetImageMode(Modes::CONVERT_IMAGE);
+    ASSERT_EQ(Start(), EngineSuccess);
+    lab::writeFile(m_home / "in/a.tif.pdf", platform::bytesOf("other document"));
+    EXPECT_EQ(Sign("a.tif"), EngineSuccess);
+    EXPECT_EQ(m_result.result, SignedWithFile);
+    EXPECT_EQ(Text("in/a.tif.pdf"), "other document");
+}
+
 TEST_F(BaseEngine, TaskOverridesWhatIsConfigured) {
     lab::writeFile(m_home / "task.xml", platform::bytesOf(R"(<?xml version="1.0" encoding="UTF-8"?>
 <signaturesettings><coresettings><signhashalgo>SHA-512</signhashalgo></coresettings>

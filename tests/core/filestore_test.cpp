@@ -100,17 +100,21 @@ TEST_F(Filestore, AnswerWithoutASignedFileIsNoSignature) {
         int GetState() override { return EngineRunning; }
         int Sign(CTaskDescriptor* task, SignResultDescriptor* result) override {
             task->processingMode = SignedInPdf;
+            if (task->document.getFilename() == "2.pdf") throw std::bad_alloc();
             result->result = Signed;
             return EngineSuccess;
         }
     } engine;
     ASSERT_EQ(Initialize(engine), EngineSuccess);
     Write("in/1.pdf", "document");
+    Write("in/2.pdf", "too large");
     Write("out/1.pdf", "of yesterday");
     Worker(engine).Scan();
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10289)));
-    EXPECT_TRUE(fs::exists(m_home / "err/1.pdf"));
-    EXPECT_FALSE(fs::exists(m_home / "in/1.pdf"));
+    for (const char* name : {"1.pdf", "2.pdf"}) {
+        EXPECT_TRUE(fs::exists(m_home / "err" / name));
+        EXPECT_FALSE(fs::exists(m_home / "in" / name));
+    }
 }
 
 TEST_F(Filestore, MetaFiles) {

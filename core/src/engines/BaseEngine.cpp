@@ -79,7 +79,7 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
     m_provider->SetAddCACertDSSInformationToPDF(AddsIssuers(*pdf, m_certificate.get()));
     if (pdf->IsAddDSSInfos()) m_provider->SetDssInfosOCSPRetryCount(pdf->GetDssInfosOCSPRetryCount());
 
-    if (m_core->IsTimestampInstance()) {
+    if (IsTimestampInstance()) {
         const bool needsServer = modes->GetPDFMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP ||
                                  modes->GetBinaryMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP;
         if (needsServer && pdf->GetTimestampURL().empty()) {
@@ -89,7 +89,7 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
         log(event::Success, event::SignatureSession, 10362);
         return EngineSuccess;
     }
-    if (m_core->IsUseRemoteSign()) {
+    if (IsRemoteSigning()) {
         // There is no connector to a remote signing service yet, so no session either.
         log(event::Fatal, event::Configuration, 10426);
         return EngineMisconfigured;
@@ -197,4 +197,17 @@ int CBaseEngine::Cleanup() {
 wxDateTime CBaseEngine::GetSessionStart() {
     const int64_t start = m_sessionStart;
     return start ? wxDateTime(wxLongLong(start)) : wxDateTime();
+}
+
+bool CBaseEngine::IsTimestampInstance() const {
+    return m_core && m_core->IsTimestampInstance();
+}
+bool CBaseEngine::IsRemoteSigning() const {
+    return m_core && m_core->IsUseRemoteSign();
+}
+bool CBaseEngine::IsRemoteSignSynchronRequest() const {
+    return m_core && m_core->IsRemoteSignSynchronRequest();
+}
+bool CBaseEngine::IsRemoteConsoleActive() const {
+    return m_config && m_config->GetRemoteConnDescriptor()->IsActivated();
 }

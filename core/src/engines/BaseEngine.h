@@ -55,6 +55,12 @@ public:
     int GetTotalFailed() override { return m_failed; }
     wxDateTime GetSessionStart() override;
 
+    // What the core was told to be; false without one.
+    bool IsTimestampInstance() const;
+    bool IsRemoteSigning() const;
+    bool IsRemoteSignSynchronRequest() const;
+    bool IsRemoteConsoleActive() const;
+
 protected:
     // The last word of a derived engine on the settings of one document.
     virtual void AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor*) {}

@@ -32,8 +32,10 @@ bool Move(const platform::Path& from, const platform::Path& to) {
 // The error folder holds the only copy of a document: one that stands in the way becomes "name (2).pdf". The
 // same document, tried once more, is simply replaced.
 bool KeepOlder(const platform::Path& newer, const platform::Path& older) {
+    std::error_code error;
     const auto facts = platform::fileFacts(newer), known = platform::fileFacts(older);
-    if (!facts || !known || !std::filesystem::is_regular_file(older) || platform::isSameFile(newer, older))
+    if (!facts || !known || !std::filesystem::is_regular_file(older, error) ||
+        platform::isSameFile(newer, older))
         return true;
     if (facts->size == known->size && platform::readFile(newer) == platform::readFile(older)) return true;
     for (int number = 2;; ++number) {
@@ -82,8 +84,9 @@ bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, 
     if (isSigned && platform::isSameFile(source, target)) return true;
     if (isSigned && (signedApart ? Move(source, target) : ::unlink(source.c_str()) == 0)) return true;
     core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
-    // A signature without its document is of no use to anybody.
-    if (isSigned && signedApart && !platform::fileFacts(target)) ::unlink(PathOf(signedFile).c_str());
+    // A signature without its document is of no use, and beside an older one it would be wrong.
+    if (isSigned && signedApart && (platform::fileFacts(source) || !platform::fileFacts(target)))
+        ::unlink(PathOf(signedFile).c_str());
     Reject(core, document);
     return false;
 }

@@ -33,6 +33,7 @@ public:
 
     // silent: nobody is asked, and pin is the card's PIN. Counters start at 0.
     virtual int Start(bool silent, const wxString& pin) = 0;
+    int Start(bool silent = false) { return Start(silent, {}); }
     virtual int Pause() = 0;
     virtual int Resume() = 0;
     // May be called by the engine's own worker, from inside Sign.

@@ -341,12 +341,17 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
 FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task,
                                                    std::optional<platform::FileFacts> before) {
     const wxString arrived = task.document.getSourcefile();
-    if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
-    if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
-
     SignResultDescriptor result;
-    if (Sign(&task, &result) == EngineSuccess && result.signedFile.empty()) {
-        // One step of several, and there is nobody here who could answer what the next one asks.
+    try {
+        if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
+        if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
+        if (Sign(&task, &result) == EngineSuccess && result.signedFile.empty()) {
+            // One step of several, and there is nobody here who could answer what the next one asks.
+            GetCore()->LogEvent(event::Error, event::Signature, arrived, CMsg::Text(10289));
+            result.result = Failed;
+        }
+    } catch (const std::exception& error) {  // such as a file larger than the memory
+        logger.error(text::utf8(arrived), ": ", error.what());
         GetCore()->LogEvent(event::Error, event::Signature, arrived, CMsg::Text(10289));
         result.result = Failed;
     }
