@@ -14,7 +14,6 @@ inline constexpr platform::Logger logger("CordelAPI.CordelAPI");
 
 /// Results of functions for several kinds of documents. Those of the libraries below have their names there.
 inline constexpr int noContent = -115;
-inline constexpr int noPkcs1Value = -117;
 inline constexpr int noTimestamp = -120;
 inline constexpr int notReadable = -1012;
 inline constexpr int badDate = -1040;

@@ -10,6 +10,7 @@
 #include "der/Asn1.h"
 #include "der/TextEncoding.h"
 #include "pdf/Pdf.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/PdfInfo.h"
 
@@ -76,7 +77,7 @@ int checkSignature(CPdf& pdf, int index, CVerifyMsg::Options options, Report kin
             pdf.GetSignaturePKCS1(index, value) != 0) {
             report = utf8ToWindows1252(
                 "Der PKCS#1-Inhalt der Signatur konnte nicht gefunden und überprüft werden.\r\n");
-            return api::noPkcs1Value;
+            return PdfError::noPkcs1Value;
         }
         signer.assign(certificate.begin(), certificate.end());
         result = CVerifyMsg::CheckSignPKCS1Detached(signer, CASN1::Cursor(bytesOf(value)).content(), content,
@@ -140,8 +141,7 @@ int checkOne(const char* path, int index, const CVerifyMsg::Options& options, Re
 int CheckSignature(const char* path, int signatureIndex, uint32_t checks, uint32_t revocation,
                    const char* revocationLocation, char* report) {
     constexpr size_t longestPath = 256;
-    constexpr int pathTooLong = -1007;
-    if (textOf(path).size() > longestPath) return pathTooLong;
+    if (textOf(path).size() > longestPath) return PdfError::tooLong;
     return checkOne(path, signatureIndex, checkOptions(checks, revocation, revocationLocation), Report::pdf,
                     report);
 }

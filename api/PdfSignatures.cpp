@@ -6,6 +6,7 @@
 #include "crypto/PKCS7.h"
 #include "der/TokHelp.h"
 #include "pdf/PdfDoc.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/PdfInfo.h"
 #include "platform/Files.h"
@@ -89,13 +90,13 @@ int GetSignatureBlob(const char* path, int signatureIndex, unsigned char* data, 
 int GetSignaturePKCS7(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
     Bytes message;
     const int result = readContents(path, signatureIndex, message);
-    return deliver(result, platform::textOf(message), data, length, api::noContent);
+    return deliver(result, platform::textOf(message), data, length, PdfError::badContents);
 }
 
 int GetSignaturePKCS1(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
     std::string value;
     const int result = CPdfDoc::GetSignPKCS1(textOf(path), signatureIndex, value);
-    return deliver(result, value, data, length, api::noPkcs1Value);
+    return deliver(result, value, data, length, PdfError::noPkcs1Value);
 }
 
 int GetSignaturePKCS1CertNum(const char* path, int signatureIndex) {
@@ -106,7 +107,7 @@ int GetSignaturePKCS1Cert(const char* path, int signatureIndex, int certIndex, u
                           uint64_t* length) {
     std::string certificate;
     const int result = CPdfDoc::GetSignPKCS1Cert(textOf(path), signatureIndex, certIndex, certificate);
-    return deliver(result, certificate, data, length, api::noPkcs1Value);
+    return deliver(result, certificate, data, length, PdfError::noPkcs1Value);
 }
 
 int GetSignatureCertField(const char* path, int signatureIndex, const char* field, char* text, int* length) {

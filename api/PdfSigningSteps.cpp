@@ -3,6 +3,7 @@
 #include "api/Border.h"
 #include "api/PdfSigning.h"
 #include "crypto/PKCS7.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "platform/Cms.h"
 #include "platform/Files.h"
@@ -13,8 +14,6 @@ using CordelCrypto::CSignMessage;
 
 namespace {
 
-constexpr int unknownHash = -1008;
-constexpr int notWritten = -1023;  // also: no room
 constexpr int badCertificate = -29;
 
 /// The same arguments always give the same bytes to sign, so the steps need to pass nothing on.
@@ -30,7 +29,9 @@ int prepare(CPdfSign& signer, const char* path, int certIndex, const char* reaso
 int copyDigest(platform::ByteView data, int hashAlgorithm, unsigned char* digest) {
     const auto hash = CSignMessage::HashBlob(data, hashAlgorithm);
     uint32_t length = 0;
-    return !hash.empty() && api::copyBytes(hash, digest, &length, cordelapi_room::digest) ? 0 : unknownHash;
+    return !hash.empty() && api::copyBytes(hash, digest, &length, cordelapi_room::digest)
+               ? 0
+               : PdfError::badArgument;
 }
 
 }
@@ -55,7 +56,7 @@ int SignPDFDocument_FernSig_Step1(const char* inputPath, const char* outputPath,
     CPdfSign signer;
     int result = signer.SignPDFFile(textOf(inputPath), job.signature);
     if (!result && !platform::writeFile(textOf(outputPath), platform::bytesOf(signer.GetPreparedBytes())))
-        return scope.result(notWritten);
+        return scope.result(PdfError::notWritten);
     if (insertionOffset) *insertionOffset = static_cast<uint32_t>(signer.GetContentsPosition());
     return scope.result(result);
 }
@@ -69,14 +70,14 @@ int SignPDFDocument_FernSig_Step2(const char* path, uint32_t insertionOffset, ui
     const auto value = api::view(signature, signatureLength);
     const auto contents = CPdfSign::buildSignContent(value, reservedSize);
     if (value.empty() || contents.empty() || insertionOffset > document->size())
-        return scope.result(notWritten);
+        return scope.result(PdfError::notWritten);
 
     const auto text = platform::textOf(*document);
     platform::PendingFile file(path);
     file.write(text.substr(0, insertionOffset));
     file.write(contents);
     file.write(text.substr(insertionOffset));
-    return scope.result(file.commit() ? 0 : notWritten);
+    return scope.result(file.commit() ? 0 : PdfError::notWritten);
 }
 API_ALIAS(SignPDFDocument_FernSig_Step2);
 
@@ -103,7 +104,7 @@ int GetPDFSignature(const char* path, int certIndex, const char* reason, const c
     if (CSignMessage::SignBlob(prepared, api::signOptions(certIndex, hashAlgorithm), value))
         return scope.result(CSignMessage::notSigned);
     uint32_t length = 0;
-    if (!api::copyBytes(value, signature, &length, reservedSize)) return scope.result(notWritten);
+    if (!api::copyBytes(value, signature, &length, reservedSize)) return scope.result(PdfError::notWritten);
     const auto signatureValue = CordelCrypto::CPKCS7::GetSignatureBlob(value, 0, true);
     return scope.result(signatureValue ? copyDigest(*signatureValue, hashAlgorithm, digest)
                                        : CSignMessage::notSigned);
@@ -130,7 +131,7 @@ int MergeTimestamp(const char* inputPath, const char* outputPath, int certIndex,
     const auto stamp = api::view(token, static_cast<size_t>(std::max(tokenLength, 0)));
     if (!CordelCrypto::CPKCS7::AddTimeStamp(value, stamp)) return scope.result(CSignMessage::noSignature);
     uint32_t length = 0;
-    if (!api::copyBytes(value, signature, &length, reservedSize)) return scope.result(notWritten);
+    if (!api::copyBytes(value, signature, &length, reservedSize)) return scope.result(PdfError::notWritten);
     return scope.result(signer.SaveSignature(textOf(outputPath), value));
 }
 API_ALIAS(MergeTimestamp);

@@ -8,6 +8,7 @@
 #include "pdf/PdfCollection.h"
 #include "pdf/PdfConverter.h"
 #include "pdf/PdfDss.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfFormField.h"
 #include "pdf/PdfTestObj.h"
 #include "pdf/PdfTextSearch.h"
@@ -23,9 +24,6 @@
 using api::textOf;
 
 namespace {
-
-constexpr int failed = -1001;
-constexpr int noArgument = -1008;
 
 template <class Work>
 int guarded(const char* name, int onException, Work work) {
@@ -52,7 +50,7 @@ std::u16string_view wideText(const char16_t (&text)[Size]) {
 }
 
 int Image2Pdf(const char* inputPath, const char* outputPath) {
-    return guarded("Image2Pdf", failed,
+    return guarded("Image2Pdf", PdfError::unreadable,
                    [&] { return convert_image_to_pdf(textOf(inputPath), textOf(outputPath)); });
 }
 API_ALIAS(Image2Pdf);
@@ -78,8 +76,8 @@ void M_Deflate(const unsigned char* data, uint32_t length, unsigned char* output
 
 int AddFormFields(const char* path, const FormfieldInfo_tag* fields, int count, int anchor, int x, int y, int,
                   int) {
-    if (!path || (!fields && count > 0)) return noArgument;
-    return guarded("AddFormFields", failed, [&] {
+    if (!path || (!fields && count > 0)) return PdfError::badArgument;
+    return guarded("AddFormFields", PdfError::unreadable, [&] {
         const std::span given(fields, static_cast<size_t>(std::max(count, 0)));
         std::string document;
         const int result = CPdfFormField::AddFormFields(path, given, {anchor != 0, x, y}, document);
@@ -89,7 +87,7 @@ int AddFormFields(const char* path, const FormfieldInfo_tag* fields, int count, 
 
 int AddFormFieldsA(const char* path, const WideFormfieldInfo* fields, int count, int anchor, int x, int y,
                    int width, int height) {
-    if (!fields && count > 0) return noArgument;
+    if (!fields && count > 0) return PdfError::badArgument;
     std::vector<FormfieldInfo_tag> converted;
     for (int i = 0; i < count; ++i) {
         const auto& wide = fields[i];
@@ -112,8 +110,8 @@ int AddFormFieldsA(const char* path, const WideFormfieldInfo* fields, int count,
 }
 
 int AttachFileToPDF(const char* pdfPath, const char* filePath, int) {
-    if (!pdfPath || !filePath) return noArgument;
-    return guarded("AttachFileToPDF", failed, [&] {
+    if (!pdfPath || !filePath) return PdfError::badArgument;
+    return guarded("AttachFileToPDF", PdfError::unreadable, [&] {
         std::string document;
         const int result = CPdfAttach::AttachFileToPDF(pdfPath, filePath, document);
         return result ? result : writeBack(pdfPath, document);
@@ -125,7 +123,6 @@ int CreatePdfCollection(const char* outputPath, const char* coverPath, const cha
                         const char* signaturePath, const char* xmlPath, const char* secondPdfPath,
                         const char* xmlTimestampPath, const char* secondPdfTimestampPath, int,
                         bool coverActive) {
-    constexpr int noCollection = -1308;
     using Item = CPdfCollectionListItem;
     std::vector<Item> items;
     const auto add = [&](const char* path, Item::Kind kind, bool isActive, const char* description) {
@@ -143,13 +140,13 @@ int CreatePdfCollection(const char* outputPath, const char* coverPath, const cha
     if (secondPdfPath) add(secondPdfPath, Item::Document, false, "    pdf2");
     if (xmlTimestampPath) add(xmlTimestampPath, Item::OtherFile, false, "     xml timestamp");
     if (secondPdfTimestampPath) add(secondPdfTimestampPath, Item::Document, false, "      pdf2 timestamp");
-    return guarded("CreatePdfCollection", noCollection,
+    return guarded("CreatePdfCollection", PdfError::noCollection,
                    [&] { return CPdfCollection::CreateCollection(textOf(outputPath), items); });
 }
 
 int SearchSigPos_PDFDocument(const char* path, int* count, SigPosStruct* hits, const char* text) {
-    if (!path || !count || !text) return noArgument;
-    return guarded("SearchSigPos_PDFDocument", failed, [&] {
+    if (!path || !count || !text) return PdfError::badArgument;
+    return guarded("SearchSigPos_PDFDocument", PdfError::unreadable, [&] {
         CPdf pdf;
         if (const int error = pdf.Open(path)) return error;
         std::vector<SigPosStruct> found;
