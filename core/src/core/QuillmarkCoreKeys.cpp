@@ -47,6 +47,28 @@ bool Fits(const CCertRaw& cert, const SearchRule& rule) {
            (rule.qualified < 0 || cert.isQualified() == bool(rule.qualified));
 }
 
+// Stands for the one that the service picks.
+std::shared_ptr<const CRemoteSignCertInfo> AnyRemoteCert(int type) {
+    const auto cert = std::make_shared<CRemoteSignCertInfo>();
+    cert->certType = type == CRemoteSignDescriptor::CERTSELECTED ? int(CRemoteSignCertInfo::Qualified) : type;
+    return cert;
+}
+
+// Of this type, unless the certificate decides.
+std::shared_ptr<const CRemoteSignCertInfo> FindRemoteCert(IRemoteSignConnector& connector, int type,
+                                                          const wxString& id) {
+    CRemoteSignResult result;
+    if (type != CRemoteSignDescriptor::CERTSELECTED)
+        connector.GetSignCertificate({.signmode = type}, result);
+    else
+        connector.GetCertificates({}, result);
+    if (connector.GetLastErrorCode() != 0) return nullptr;
+    const auto& all = result.certificates;
+    const auto found = std::find_if(all.rbegin(), all.rend(),
+                                    [&](const auto& cert) { return cert.certID.IsSameAs(id, false); });
+    return found == all.rend() ? nullptr : std::make_shared<CRemoteSignCertInfo>(*found);
+}
+
 }
 
 bool QuillmarkCore::InitCSP() {
@@ -195,42 +217,25 @@ void QuillmarkCore::AutostartRemote() {
     connector->SetLogin(login);
 
     const wxString wanted = config->GetAutostartCertificate();
-    const auto fail = [&] { LogEvent(event::Error, event::SignatureSession, CMsg::Format(10085, wanted)); };
-    CRemoteSignInput input;
-    CRemoteSignResult result;
-    connector->GetVersion(input, result);
-    if (connector->GetLastErrorCode() != 0) return fail();
-    m_remoteSignSynchron = result.synchronRequest;
-    m_remoteSignBatch = result.batchSigningSupported;
-
-    const int type = settings->GetSignatureType();
-    const bool typeChosen = type >= CRemoteSignCertInfo::Base && type <= CRemoteSignCertInfo::Qualified;
-    if (noSelection) {
-        CRemoteSignCertInfo any;
-        any.certType = typeChosen ? type : int(CRemoteSignCertInfo::Qualified);
-        SetRemoteSignCertInfo(std::make_shared<CRemoteSignCertInfo>(any));
-        SetRemoteSignLogin(std::make_shared<CRemoteSignLogin>(login));
-        LogEvent(event::Success, event::SignatureSession, CMsg::Text(10425));
-        Start();
+    const int type = settings->GetSignatureType();  // a certificate's, or CERTSELECTED
+    std::shared_ptr<const CRemoteSignCertInfo> cert;
+    CRemoteSignResult service;
+    connector->GetVersion({}, service);
+    if (connector->GetLastErrorCode() == 0) {
+        m_remoteSignSynchron = service.synchronRequest;
+        m_remoteSignBatch = service.batchSigningSupported;
+        cert = noSelection ? AnyRemoteCert(type) : FindRemoteCert(*connector, type, wanted);
+    }
+    if (!cert) {
+        LogEvent(event::Error, event::SignatureSession, CMsg::Format(10085, wanted));
         return;
     }
 
-    if (typeChosen) {
-        input.signmode = type;
-        connector->GetSignCertificate(input, result);
-    } else {
-        connector->GetCertificates(input, result);
-    }
-    if (connector->GetLastErrorCode() != 0) return fail();
-    std::shared_ptr<const CRemoteSignCertInfo> cert;
-    for (const auto& candidate : result.certificates)
-        if (candidate.certID.IsSameAs(wanted, false)) cert = std::make_shared<CRemoteSignCertInfo>(candidate);
-    if (!cert) return fail();
-
     SetRemoteSignCertInfo(cert);
     SetRemoteSignLogin(std::make_shared<CRemoteSignLogin>(login));
-    LogEvent(event::Success, event::SignatureSession, CMsg::Format(10084, cert->subject, cert->serialnum));
-    if (config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartRemoteCert(*cert))
+    LogEvent(event::Success, event::SignatureSession,
+             noSelection ? CMsg::Text(10425) : CMsg::Format(10084, cert->subject, cert->serialnum));
+    if (!noSelection && config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartRemoteCert(*cert))
         LogEvent(event::Warning, event::SignatureSession, CMsg::Text(10083));
     else
         Start();
