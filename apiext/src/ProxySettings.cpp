@@ -24,7 +24,7 @@ int CProxySettings::decodeProxyType(const wxString& keyword) {
 }
 
 wxString CProxySettings::getUrl() const {
-    return wxString::Format("%s:%d", m_host, m_port);
+    return wxString::Format("%s:%d", getHost(), getPort());
 }
 
 wxString CProxySettings::getHttpUrl() const {
@@ -40,8 +40,8 @@ bool CProxySettings::readDefaultWindowsProxySettings() {
         if (uri.GetServer().empty()) continue;
         long port = 0;
         uri.GetPort().ToLong(&port);
-        m_host = uri.GetServer();
-        m_port = int(port);
+        setHost(uri.GetServer());
+        setPort(int(port));
         return true;
     }
     return false;

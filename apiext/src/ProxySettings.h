@@ -1,7 +1,8 @@
 #pragma once
 
 #include <wx/object.h>
-#include <wx/string.h>
+
+#include "apiext/src/Setting.h"
 
 namespace cordelapi::core {
 
@@ -16,34 +17,16 @@ public:
         if (other) *this = *other;
     }
 
-    bool isActivated() const { return m_activated; }
-    void setActivated(bool activated) { m_activated = activated; }
-    wxString getHost() const { return m_host; }
-    void setHost(const wxString& host) { m_host = host; }
-    int getPort() const { return m_port; }
-    void setPort(int port) { m_port = port; }
-    wxString getUsername() const { return m_username; }
-    void setUsername(const wxString& name) { m_username = name; }
-    wxString getPassword() const { return m_password; }
-    void setPassword(const wxString& password) { m_password = password; }
-    wxString getUseragent() const { return m_useragent; }
-    void setUseragent(const wxString& agent) { m_useragent = agent; }
-
-    int getProxyType() const { return m_type; }
-    void setProxyType(int type) { m_type = type; }
     static wxString encodeProxyType(int type);
     static int decodeProxyType(const wxString& keyword);
-    wxString getProxyTypeEncoded() const { return encodeProxyType(m_type); }
-    void setProxyTypeDecoded(const wxString& keyword) { m_type = decodeProxyType(keyword); }
-    bool isForWindows() const { return m_type != OPENSSL; }
-    bool isForOpenSSL() const { return m_type != WINDOWS; }
+    wxString getProxyTypeEncoded() const { return encodeProxyType(getProxyType()); }
+    void setProxyTypeDecoded(const wxString& keyword) { setProxyType(decodeProxyType(keyword)); }
+    bool isForWindows() const { return getProxyType() != OPENSSL; }
+    bool isForOpenSSL() const { return getProxyType() != WINDOWS; }
 
-    // Bits that the SSL flavour alone gives a meaning.
-    int getProxyOptions() const { return m_options; }
-    void setProxyOptions(int options) { m_options = options; }
-    void addProxyOption(int bits) { m_options |= bits; }
-    void removeProxyOption(int bits) { m_options &= ~bits; }
-    bool hasProxyOption(int bits) const { return (m_options & bits) == bits; }
+    void addProxyOption(int bits) { setProxyOptions(getProxyOptions() | bits); }
+    void removeProxyOption(int bits) { setProxyOptions(getProxyOptions() & ~bits); }
+    bool hasProxyOption(int bits) const { return (getProxyOptions() & bits) == bits; }
     void updateProxyOption(int bits, bool on) { on ? addProxyOption(bits) : removeProxyOption(bits); }
 
     wxString getUrl() const;      // host:port
@@ -55,15 +38,14 @@ public:
     // Takes host and port from the system's proxy; false when there is none.
     bool readDefaultWindowsProxySettings();
 
-private:
-    bool m_activated = false;
-    wxString m_host;
-    int m_port = 0;
-    wxString m_username;
-    wxString m_password;
-    int m_type = BOTH;
-    wxString m_useragent;
-    int m_options = 0;
+    CONFIG_SETTING(bool, isActivated, setActivated, false);
+    CONFIG_SETTING(wxString, getHost, setHost);
+    CONFIG_SETTING(int, getPort, setPort, 0);
+    CONFIG_SETTING(wxString, getUsername, setUsername);
+    CONFIG_SETTING(wxString, getPassword, setPassword);
+    CONFIG_SETTING(wxString, getUseragent, setUseragent);
+    CONFIG_SETTING(int, getProxyType, setProxyType, BOTH);
+    CONFIG_SETTING(int, getProxyOptions, setProxyOptions, 0);  // bits of the SSL flavour
 };
 
 }

@@ -1,7 +1,8 @@
 #pragma once
 
 #include <wx/object.h>
-#include <wx/string.h>
+
+#include "apiext/src/Setting.h"
 
 namespace cordelapi::core {
 
@@ -13,23 +14,11 @@ public:
 
     void init() { *this = CReportSettings(); }
 
-    wxString getDatetimeFormat() const { return m_datetimeFormat; }
-    void setDatetimeFormat(const wxString& format) { m_datetimeFormat = format; }
-    wxString getDateFormat() const { return m_dateFormat; }
-    void setDateFormat(const wxString& format) { m_dateFormat = format; }
-    wxString getTimeFormat() const { return m_timeFormat; }
-    void setTimeFormat(const wxString& format) { m_timeFormat = format; }
-    double getTimeOffset() const { return m_timeOffset; }  // hours
-    void setTimeOffset(double hours) { m_timeOffset = hours; }
-    bool getTimeUTC() const { return m_timeUTC; }
-    void setTimeUTC(bool utc) { m_timeUTC = utc; }
-
-private:
-    wxString m_datetimeFormat;
-    wxString m_dateFormat;
-    wxString m_timeFormat;
-    double m_timeOffset = 0.0;
-    bool m_timeUTC = false;
+    CONFIG_SETTING(wxString, getDatetimeFormat, setDatetimeFormat);
+    CONFIG_SETTING(wxString, getDateFormat, setDateFormat);
+    CONFIG_SETTING(wxString, getTimeFormat, setTimeFormat);
+    CONFIG_SETTING(double, getTimeOffset, setTimeOffset, 0);  // hours
+    CONFIG_SETTING(bool, getTimeUTC, setTimeUTC, false);
 };
 
 }

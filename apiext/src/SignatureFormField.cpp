@@ -29,7 +29,7 @@ int CSignatureFormFieldElement::getContentId() const {
         {"SIG:DATEUTC", SIG_DATEUTC},
     };
     for (const auto& placeholder : placeholders) {
-        if (m_content.IsSameAs(placeholder.text, false)) return placeholder.id;
+        if (getContent().IsSameAs(placeholder.text, false)) return placeholder.id;
     }
     return LITERAL;
 }

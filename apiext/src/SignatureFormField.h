@@ -1,10 +1,11 @@
 #pragma once
 
 #include <wx/object.h>
-#include <wx/string.h>
 
 #include <optional>
 #include <vector>
+
+#include "apiext/src/Setting.h"
 
 namespace cordelapi::core {
 
@@ -32,48 +33,21 @@ public:
         if (other) *this = *other;
     }
 
-    wxString getFieldId() const { return m_fieldId; }
-    void setFieldId(const wxString& id) { m_fieldId = id; }
-    wxString getContent() const { return m_content; }
-    void setContent(const wxString& content) { m_content = content; }
     int getContentId() const;
-    int getXPosition() const { return m_x; }
-    void setXPosition(int x) { m_x = x; }
-    int getYPosition() const { return m_y; }
-    void setYPosition(int y) { m_y = y; }
-    int getWidth() const { return m_width; }
-    void setWidth(int width) { m_width = width; }
-    int getHeight() const { return m_height; }
-    void setHeight(int height) { m_height = height; }
-    int getTextPos() const { return m_textPos; }  // 0 left, 1 right, 2 centre
-    void setTextPos(int position) { m_textPos = position; }
-    int getTextSize() const { return m_textSize; }
-    void setTextSize(int size) { m_textSize = size; }
-    int getFontName() const { return m_font; }  // 0 Helvetica, 1 Times-Roman, 2 Courier
-    void setFontName(int font) { m_font = font; }
-    int getFontStyle() const { return m_fontStyle; }  // 0 normal, 1 bold, 2 italic, 3 bold italic
-    void setFontStyle(int style) { m_fontStyle = style; }
-    int getBorder() const { return m_border; }
-    void setBorder(int border) { m_border = border; }
-    wxString getFormatStr() const { return m_format; }  // of the date placeholders; empty: the default format
-    void setFormatStr(const wxString& format) { m_format = format; }
-    double getTimeOffset() const { return m_timeOffset; }  // hours
-    void setTimeOffset(double hours) { m_timeOffset = hours; }
 
-private:
-    wxString m_fieldId;
-    wxString m_content;
-    int m_x = 0;
-    int m_y = 0;
-    int m_width = 0;
-    int m_height = 0;
-    int m_textPos = 0;
-    int m_textSize = 8;
-    int m_font = 0;
-    int m_fontStyle = 0;
-    int m_border = 0;
-    wxString m_format;
-    double m_timeOffset = 0.0;
+    CONFIG_SETTING(wxString, getFieldId, setFieldId);
+    CONFIG_SETTING(wxString, getContent, setContent);
+    CONFIG_SETTING(int, getXPosition, setXPosition, 0);
+    CONFIG_SETTING(int, getYPosition, setYPosition, 0);
+    CONFIG_SETTING(int, getWidth, setWidth, 0);
+    CONFIG_SETTING(int, getHeight, setHeight, 0);
+    CONFIG_SETTING(int, getTextPos, setTextPos, 0);  // 0 left, 1 right, 2 centre
+    CONFIG_SETTING(int, getTextSize, setTextSize, 8);
+    CONFIG_SETTING(int, getFontName, setFontName, 0);    // 0 Helvetica, 1 Times-Roman, 2 Courier
+    CONFIG_SETTING(int, getFontStyle, setFontStyle, 0);  // 0 normal, 1 bold, 2 italic, 3 bold italic
+    CONFIG_SETTING(int, getBorder, setBorder, 0);
+    CONFIG_SETTING(wxString, getFormatStr, setFormatStr);     // of dates; empty: the default format
+    CONFIG_SETTING(double, getTimeOffset, setTimeOffset, 0);  // hours
 };
 
 // Appearance of a visible signature. Everything handed in is copied.

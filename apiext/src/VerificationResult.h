@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "apiext/src/CertRaw.h"
+#include "apiext/src/Setting.h"
 
 namespace cordelapi::core {
 
@@ -29,17 +30,9 @@ class CVerificationDescriptor {
 public:
     enum Object { INTEGRITY = 1, SIGNER_NAME = 2, CHAIN = 4, TIME = 8, REVOCATION = 16 };
 
-    int getVerificationModel() const { return m_model; }  // 0 shell, 1 chain
-    void setVerificationModel(int model) { m_model = model; }
-    int getVerificationObject() const { return m_objects; }
-    void setVerificationObject(int objects) { m_objects = objects; }
-    bool isCheckOnlyLastSignature() const { return m_onlyLast; }
-    void setCheckOnlyLastSignature(bool only) { m_onlyLast = only; }
-
-private:
-    int m_model = 1;
-    int m_objects = INTEGRITY | SIGNER_NAME | CHAIN | TIME;
-    bool m_onlyLast = false;
+    CONFIG_SETTING(int, getVerificationModel, setVerificationModel, 1);  // 0 shell, 1 chain
+    CONFIG_SETTING(int, getVerificationObject, setVerificationObject, INTEGRITY | SIGNER_NAME | CHAIN | TIME);
+    CONFIG_SETTING(bool, isCheckOnlyLastSignature, setCheckOnlyLastSignature, false);
 };
 
 // One examined signature.

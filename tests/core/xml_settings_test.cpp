@@ -4,8 +4,8 @@
 
 #include <fstream>
 
+#include "apiext/src/Setting.h"
 #include "apiext/src/XMLWriter.h"
-#include "core/src/config/Setting.h"
 
 using namespace Quillmark::Configuration;
 

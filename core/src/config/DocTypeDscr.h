@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // A type of document, known by its file extension, and whether it is opened for the operator.
 class CDocTypeDscr {

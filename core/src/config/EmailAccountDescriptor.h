@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // The mail account through which events are sent.
 class CEmailAccountDescriptor {

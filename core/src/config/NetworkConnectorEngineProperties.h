@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // Settings of the engine that signs documents sent over the remote console.
 class NetworkConnectorEngineProperties {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // Attributes and options of PDF signatures.
 class CPDFSignatureAttributes {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // The key file of the key source PKCS#12.
 class CPKCS12ModuleDescriptor {

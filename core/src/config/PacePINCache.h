@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 namespace Quillmark::Configuration {
 

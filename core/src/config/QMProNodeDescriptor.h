@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // The node database that an engine of a larger installation works for; ids of -1 mean none.
 class CQMProNodeDescriptor {

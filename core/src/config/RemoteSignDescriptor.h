@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // Settings of signing with a remote service, through its gateway on this machine.
 class CRemoteSignDescriptor {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // What is done with each kind of file, and how its signature is checked afterwards.
 class CSignatureModeDescriptor {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // What ends a signing session by itself.
 class CSignatureSessionConstraint {

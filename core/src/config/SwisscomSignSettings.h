@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 namespace Quillmark::Configuration {
 

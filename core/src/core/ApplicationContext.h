@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/config/Setting.h"
+#include "apiext/src/Setting.h"
 
 // Names and paths of one installation. The host builds it, may adjust it, and keeps it alive as long as the
 // core that reads it.

@@ -4,7 +4,7 @@
 
 #include <utility>
 
-// One setting of a section, with its getter, its setter and the value that it begins with.
+// One setting of a class, with its getter, its setter and the value that it begins with.
 #define CONFIG_SETTING(type, getter, setter, ...) \
 public:                                           \
     type getter() const {                         \
