@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "der/HashNumber.h"
 #include "platform/Bytes.h"
 #include "platform/Certificates.h"
 

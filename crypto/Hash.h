@@ -1,5 +1,6 @@
 #pragma once
 
+#include "der/HashNumber.h"
 #include "platform/Bytes.h"
 
 #include <string>

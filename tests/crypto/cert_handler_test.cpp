@@ -94,7 +94,8 @@ TEST(CertHandler, RecordsShowTheFieldsOfACertificate) {
     EXPECT_EQ(CCertInfo::GetCertRaw(lab::p256), der);
     EXPECT_FALSE(CCertInfo::GetCertRaw(-1));
     EXPECT_FALSE(CCertInfo::GetCertRaw(CCertInfo::GetNumCerts()));
-    EXPECT_EQ(CCertHandler::GetIndexByFingerprint(CCertInfo::getFingerprint(der, 1)), lab::p256);
+    EXPECT_EQ(CCertHandler::GetIndexByFingerprint(CCertInfo::getFingerprint(der, HashNumber::sha1)),
+              lab::p256);
     EXPECT_EQ(CCertHandler::GetIndexByFingerprint("00"), -1);
     EXPECT_EQ(CCertHandler::GetNumEntries("CA"), 1);
     EXPECT_EQ(CCertHandler::GetNumEntries("none"), -2);

@@ -104,7 +104,7 @@ TEST(CertFields, BrokenCertificates) {
         CCertInfo::getPkMod(cut);
         CCertInfo::getPkLen(cut);
         CCertInfo::getCertSigValue(cut);
-        CCertInfo::getFingerprint(cut, 1);
+        CCertInfo::getFingerprint(cut, HashNumber::sha1);
         for (int n = 0; n < CCertInfo::getExtensionNum(cut); ++n) CCertInfo::getExtensionValue(cut, n);
         CCertInfo::A_getSubject(cut);
         CCertInfo::A_getAttributeValue(cut, 0);

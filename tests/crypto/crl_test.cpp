@@ -90,38 +90,12 @@ public:
                 recvfrom(m_socket, packet, 400, 0, reinterpret_cast<sockaddr*>(&from), &length);
             if (asked < 12) return;
             // Behind the question: SRV record, valid for a minute, priority and weight 0, port, "localhost".
-            const uint8_t answer[] = {0xC0,
-                                      12,
-                                      0,
-                                      33,
-                                      0,
-                                      1,
-                                      0,
-                                      0,
-                                      0,
-                                      60,
-                                      0,
-                                      17,
-                                      0,
-                                      0,
-                                      0,
-                                      0,
-                                      static_cast<uint8_t>(servicePort >> 8),
-                                      static_cast<uint8_t>(servicePort),
-                                      9,
-                                      'l',
-                                      'o',
-                                      'c',
-                                      'a',
-                                      'l',
-                                      'h',
-                                      'o',
-                                      's',
-                                      't',
-                                      0};
+            std::string answer("\xC0\x0C\0\x21\0\1\0\0\0\x3C\0\x11\0\0\0\0", 16);
+            answer += {static_cast<char>(servicePort >> 8), static_cast<char>(servicePort)};
+            answer.append("\x09localhost", 11);
             packet[2] = 0x81, packet[3] = 0x80, packet[7] = 1, packet[11] = 0;
-            std::copy(std::begin(answer), std::end(answer), packet + asked);
-            sendto(m_socket, packet, static_cast<size_t>(asked) + sizeof answer, 0,
+            std::ranges::copy(answer, packet + asked);
+            sendto(m_socket, packet, static_cast<size_t>(asked) + answer.size(), 0,
                    reinterpret_cast<sockaddr*>(&from), length);
         });
         res_init();

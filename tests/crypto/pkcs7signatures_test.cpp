@@ -18,7 +18,7 @@ TEST(Pkcs7Signatures, OfAllKindsVerify) {
                                           "rsa_pss_saltlen:digest"};
     const std::pair<std::string, std::vector<std::string>> kinds[] = {
         {"rsa", {}}, {"rsa", pss}, {"rsa", {"-nodetach"}}, {"p256", {}}, {"p384", {}}, {"p521", {}}};
-    const auto digest = CHash::calculateHashBin(text("some text"), 4);
+    const auto digest = CHash::calculateHashBin(text("some text"), HashNumber::sha256);
     for (const auto& [signer, more] : kinds) {
         auto message = sign(signer, more);
         EXPECT_EQ(CPKCS7::Verify(message), 0) << signer;
@@ -34,7 +34,8 @@ TEST(Pkcs7Signatures, OfAllKindsVerify) {
 
 // Without signed attributes the digest is in the signature alone.
 TEST(Pkcs7Signatures, DigestFromTheBareSignature) {
-    EXPECT_EQ(CPKCS7::GetHash(sign("rsa", {"-noattr"})), CHash::calculateHashBin(text("some text"), 4));
+    EXPECT_EQ(CPKCS7::GetHash(sign("rsa", {"-noattr"})),
+              CHash::calculateHashBin(text("some text"), HashNumber::sha256));
 
     auto& lab = lab::get();
     auto value = lab.file("value.sig"), content = lab.file("content.txt");
@@ -74,7 +75,7 @@ TEST(Pkcs7Signatures, DigestFromOtherBlocks) {
     lab::run({"openssl", "req", "-config", "/dev/null", "-x509", "-nodes", "-subj", "/CN=small", "-newkey",
               "rsa:2048", "-pkeyopt", "rsa_keygen_pubexp:3", "-keyout", lab.file("small.key"), "-out",
               lab.file("small.pem")});
-    const auto digest = CHash::calculateHashBin(text("some text"), 4);
+    const auto digest = CHash::calculateHashBin(text("some text"), HashNumber::sha256);
     platform::Bytes type2(256, 0x55), iso(256, 0x55);
     type2[0] = 0, type2[1] = 2;
     std::copy(digest.begin(), digest.end(), type2.end() - 32);

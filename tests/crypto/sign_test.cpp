@@ -4,7 +4,7 @@
 #include "crypto/TimeStamp.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
-#include "tests/lab/Lab.h"
+#include "tests/crypto/OpensslSigner.h"
 
 #include <openssl/ec.h>
 #include <openssl/pem.h>
@@ -191,28 +191,8 @@ TEST_F(Sign, TimestampsMessagesOfOtherMakers) {
         EXPECT_EQ(stamp.getError(), 0);
         return stamp.getTimeStamp();
     };
-    lab::run({"openssl",
-              "cms",
-              "-sign",
-              "-binary",
-              "-nodetach",
-              "-stream",
-              "-indef",
-              "-in",
-              content,
-              "-signer",
-              lab.file("rsa.pem"),
-              "-inkey",
-              lab.file("rsa.key"),
-              "-signer",
-              lab.file("p256.pem"),
-              "-inkey",
-              lab.file("p256.key"),
-              "-outform",
-              "DER",
-              "-out",
-              signature});
-    Bytes message = lab::readFile(signature);
+    Bytes message = sign("rsa", {"-nodetach", "-stream", "-indef", "-in", content, "-signer",
+                                 lab.file("p256.pem"), "-inkey", lab.file("p256.key")});
     for (const int signer : {1, 0, 0}) {
         ASSERT_TRUE(CPKCS7::AddTimeStamp(message, token(message, static_cast<size_t>(signer)), signer));
         lab::writeFile(signature, message);
@@ -272,7 +252,7 @@ TEST_F(Sign, ReadsTimestamps) {
     ASSERT_TRUE(CPKCS7::IsTimestamp(stamp.getTimeStamp()));
     ASSERT_EQ(CPKCS7::GetTimestampBlob(stamp.getTimeStamp(), info), 1);
     EXPECT_EQ(CPKCS7::GetTimestampHash(info), hash);
-    EXPECT_EQ(CTimeStamp::getTimeStampHashAlgo(info), 6);
+    EXPECT_EQ(CTimeStamp::getTimeStampHashAlgo(info), HashNumber::sha512);
     EXPECT_NEAR(static_cast<double>(CPKCS7::GetTimestampDateTime(info)), static_cast<double>(time(nullptr)),
                 5);
 

@@ -232,7 +232,7 @@ openssl ca -config long.cnf -name ca -gencrl | openssl crl -outform DER -out lon
 
 TEST(Verify, TimeStamps) {
     const auto data = text("some text");
-    const auto hash = CHash::calculateHashBin(data, 5);
+    const auto hash = CHash::calculateHashBin(data, HashNumber::sha384);
     CTimeStamp stamp(lab::get().tsaUrl(), hash, 2);
     stamp.sendRequest();
     const Bytes& token = stamp.getTimeStamp();
@@ -257,7 +257,7 @@ TEST(Verify, TimeStamps) {
 TEST(Verify, SignedDocumentIsNoTimeStamp) {
     auto& lab = lab::get();
     const auto data = text("some text");
-    CTimeStamp stamp(lab.tsaUrl(), CHash::calculateHashBin(data, 5), 2);
+    CTimeStamp stamp(lab.tsaUrl(), CHash::calculateHashBin(data, HashNumber::sha384), 2);
     stamp.sendRequest();
     lab::writeFile(lab.file("tstinfo"), *CPKCS7::GetData(stamp.getTimeStamp()));
     const std::string tstInfo = "1.2.840.113549.1.9.16.1.4", other = "1.2.840.113549.1.9.16.1.2";

@@ -45,7 +45,7 @@ TEST(DeMail, HeadersLongerThanUsual) {
         EXPECT_EQ(message.getHeaderMap().size(), 1u);
         CSHA sha256(1);
         message.populateBodyHash(sha256);
-        EXPECT_EQ(sha256.finish(), digest(4, platform::bytesOf("body\r\n")));
+        EXPECT_EQ(sha256.finish(), digest(HashNumber::sha256, platform::bytesOf("body\r\n")));
     }
 }
 
@@ -89,7 +89,8 @@ TEST(DeMail, BytesOfTheBodyDigest) {
         CSHA sha256(1);
         for (int time = 0; time < 2; ++time) {
             message.populateBodyHash(sha256);
-            EXPECT_EQ(sha256.finish(), digest(4, platform::bytesOf(row.fed))) << row.body.substr(0, 20);
+            EXPECT_EQ(sha256.finish(), digest(HashNumber::sha256, platform::bytesOf(row.fed)))
+                << row.body.substr(0, 20);
         }
     }
 }

@@ -25,11 +25,6 @@ int openBytes(const std::string& bytes) {
     return CPdf().Open(folder.write("a.pdf", bytes));
 }
 
-const CPdfObj* pageTree(const CPdf& pdf) {
-    const auto pages = CPdf::ReadDictionaryEntry(pdf.GetCatalog(), "/Pages");
-    return pages ? pdf.GetReferencedObj(pages->value) : nullptr;
-}
-
 // The objects that have a text, as qpdf's list of them.
 size_t countLoaded(const CPdf& pdf) {
     return std::ranges::count_if(pdf.GetObjects(),
@@ -64,7 +59,7 @@ TEST(PdfReader, ReadsWhatOthersWrite) {
         // Stream and cross-reference objects are among them on both sides.
         EXPECT_EQ(countLoaded(pdf), static_cast<size_t>(std::ranges::count(table, '\n'))) << table;
 
-        const auto page = pdf.GetPdfPageObject(pageTree(pdf), 0);
+        const auto page = pdf.GetPdfPageObject(pdf.GetPageTree(), 0);
         ASSERT_TRUE(page);
         EXPECT_EQ(page->mediaBox, (std::array{0, 0, 612, 792}));
         const auto contents = pdf.GetReferencedObj(page->obj->ReadDictionaryEntry("/Contents")->value);
@@ -195,7 +190,7 @@ TEST(PdfPages, InheritsAndCountsPages) {
                   "[3 0 R null 6 0 R]",
               })),
               0);
-    const CPdfObj* tree = pageTree(pdf);
+    const CPdfObj* tree = pdf.GetPageTree();
     const auto first = pdf.GetPdfPageObject(tree, 0);
     ASSERT_TRUE(first);
     EXPECT_EQ(first->mediaBox, (std::array{0, 0, 612, 792}));
