@@ -5,6 +5,7 @@
 #include <chrono>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureDescriptor.h"
@@ -94,6 +95,10 @@ private:
 
     Outcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
                          SignResultDescriptor& result);
+    bool ApplyTask(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
+    std::optional<Outcome> TryAgain(const wxString& source, const platform::Path& copy,
+                                    const cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
+                                    cordelapi::core::CSignatureStatus& status);
     bool ConvertImage(CTaskDescriptor& task);
     Outcome PassUnsigned(const TaskDocumentDescriptor& document, int mode);
     void LogDocumentHash(const wxString& file, const cordelapi::core::CSignatureDescriptor& settings);

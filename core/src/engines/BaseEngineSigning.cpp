@@ -147,17 +147,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
         m_core->LogEvent(severity, event::Signature, source, message);
     };
     LogDocumentHash(source, settings);
-    if (!task.reason.empty()) {
-        log(event::Info, CMsg::Format(10375, task.reason));
-        settings.setReason(task.reason);
-    }
-    if (!task.location.empty()) {
-        log(event::Info, CMsg::Format(10374, task.location));
-        settings.setLocation(task.location);
-    }
-    AdjustSignatureSettings(&settings);
-    ApplyPositions(task, settings);
-    const bool hashFromTask = ApplyParameterFile(task, settings);
+    const bool hashFromTask = ApplyTask(task, settings);
 
     const bool embedded = settings.isEmbeddedSignature() || settings.isTiffEmbeddedSignature();
     const wxString name = embedded ? document.getFilename() : document.getSigfileName(&settings);
@@ -171,39 +161,8 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     result.errorCode = status.getErrorCode();
     result.message = status.getErrorDescription();
 
-    // Here the session itself is at fault, so the server stops instead of refusing one document after
-    // another.
-    const auto endSession = [&](const wxString& message) {
-        m_core->LogEvent(event::Error, event::SignatureSession, message);
-        ++m_failed;
-        return Outcome{EngineNoSession, Failed, true};
-    };
-    const int refused = status.getErrorCode();
-    if (refused == CardTakesOnlySha256 || refused == CardRefusesHash) {
-        const wxString message = refused == CardTakesOnlySha256
-                                     ? CMsg::Text(11039)
-                                     : CMsg::Format(11047, HashAlgorithmOf(settings).name);
-        if (!hashFromTask) return endSession(message);
-        m_core->LogEvent(event::Error, event::SignatureSession, message);
-    }
-    if (refused == ConnectionLost) {
-        m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10241));
-        const int pause = m_config->GetCSPModuleDescriptor()->GetAdvancedPinAutoRestart();
-        for (int attempt = 1; !status.wasSuccesful(); ++attempt) {
-            if (attempt > cardAttempts) return endSession(CMsg::Text(10370));
-            ReopenSession();
-            status = CallProvider(source, copy.Path(), settings);
-            if (!status.wasSuccesful() && !WaitWhileRunning(pause > 0 ? pause : 2))
-                return {EngineNotRunning, LeftInPlace};
-        }
-    }
-    if (refused == VisibleSignatureDoesNotFit) {
-        m_core->LogEvent(event::Error, event::Signature, CMsg::Text(10385));
-        m_core->LogEvent(event::Info, event::Signature, CMsg::Text(10364));
-        CSignatureDescriptor invisible = settings;
-        invisible.setProperties(CSignatureDescriptor::PDF);
-        status = CallProvider(source, copy.Path(), invisible);
-    }
+    if (!status.wasSuccesful())
+        if (const auto ended = TryAgain(source, copy.Path(), settings, hashFromTask, status)) return *ended;
 
     ++m_processed;
     const bool sound = !status.wasSuccesful() || !m_config->GetSignatureMode()->IsCheckSignature() ||
@@ -234,6 +193,64 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - started);
     log(event::Success, CMsg::Format(done, int(elapsed.count())));
     return {EngineSuccess, task.processingMode == SignedDetached ? SignedWithFile : Signed};
+}
+
+// What the task and its parameter file set for this document. True when the file chooses the hash algorithm.
+bool CBaseEngine::ApplyTask(const CTaskDescriptor& task, CSignatureDescriptor& settings) {
+    const auto log = [&](const wxString& message) {
+        m_core->LogEvent(event::Info, event::Signature, task.document.getSourcefile(), message);
+    };
+    if (!task.reason.empty()) {
+        log(CMsg::Format(10375, task.reason));
+        settings.setReason(task.reason);
+    }
+    if (!task.location.empty()) {
+        log(CMsg::Format(10374, task.location));
+        settings.setLocation(task.location);
+    }
+    AdjustSignatureSettings(&settings);
+    ApplyPositions(task, settings);
+    return ApplyParameterFile(task, settings);
+}
+
+// Some failures pass when the provider is called once more. An outcome means that this document ends here.
+std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source, const platform::Path& copy,
+                                                          const CSignatureDescriptor& settings,
+                                                          bool hashFromTask, CSignatureStatus& status) {
+    // Here the session itself is at fault, so the server stops instead of refusing one document after
+    // another.
+    const auto endSession = [&](const wxString& message) {
+        m_core->LogEvent(event::Error, event::SignatureSession, message);
+        ++m_failed;
+        return Outcome{EngineNoSession, Failed, true};
+    };
+    const int refused = status.getErrorCode();
+    if (refused == CardTakesOnlySha256 || refused == CardRefusesHash) {
+        const wxString message = refused == CardTakesOnlySha256
+                                     ? CMsg::Text(11039)
+                                     : CMsg::Format(11047, HashAlgorithmOf(settings).name);
+        if (!hashFromTask) return endSession(message);
+        m_core->LogEvent(event::Error, event::SignatureSession, message);
+    }
+    if (refused == ConnectionLost) {
+        m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10241));
+        const int pause = m_config->GetCSPModuleDescriptor()->GetAdvancedPinAutoRestart();
+        for (int attempt = 1; !status.wasSuccesful(); ++attempt) {
+            if (attempt > cardAttempts) return endSession(CMsg::Text(10370));
+            ReopenSession();
+            status = CallProvider(source, copy, settings);
+            if (!status.wasSuccesful() && !WaitWhileRunning(pause > 0 ? pause : 2))
+                return Outcome{EngineNotRunning, LeftInPlace};
+        }
+    }
+    if (refused == VisibleSignatureDoesNotFit) {
+        m_core->LogEvent(event::Error, event::Signature, CMsg::Text(10385));
+        m_core->LogEvent(event::Info, event::Signature, CMsg::Text(10364));
+        CSignatureDescriptor invisible = settings;
+        invisible.setProperties(CSignatureDescriptor::PDF);
+        status = CallProvider(source, copy, invisible);
+    }
+    return std::nullopt;
 }
 
 bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
