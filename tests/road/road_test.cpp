@@ -30,6 +30,9 @@ std::pair<std::string, std::string> timestampsFrom(const std::string& url) {
 }
 const std::pair<std::string, std::string> stampedPdfs{"<pdf>PDF_SIG</pdf>", "<pdf>PDF_TIMESTAMP_SIG</pdf>"};
 
+const std::pair<std::string, std::string> metaFiles{
+    "<priority>1</priority>", "<priority>1</priority><metafiles><enabled>true</enabled></metafiles>"};
+
 std::string text(const fs::path& file) {
     const platform::Bytes content = lab::readFile(file);
     return {content.begin(), content.end()};
@@ -79,11 +82,10 @@ void expectAllSigned(const Server& server, const std::set<std::string>& names) {
 }
 
 TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
-    Server server(
-        {stampedPdfs,
-         timestampsFrom(lab::get().tsaUrl()),
-         {"<xml>SMIME_DETACHED</xml>", "<xml>SMIME_EMBEDDED</xml>"},
-         {"<priority>1</priority>", "<priority>1</priority><metafiles><enabled>true</enabled></metafiles>"}});
+    Server server({stampedPdfs,
+                   timestampsFrom(lab::get().tsaUrl()),
+                   {"<xml>SMIME_DETACHED</xml>", "<xml>SMIME_EMBEDDED</xml>"},
+                   metaFiles});
     const std::string page = lab::onePagePdf("Hello"), quoted = "Übersicht 'März' \"neu\" & alt.pdf";
     lab::writeFile(server.path("out/known.pdf"), platform::bytesOf("of yesterday"));
     lab::writeFile(server.path("page.pdf"), platform::bytesOf(page));
@@ -276,7 +278,7 @@ TEST(Road, ServersShareAFolder) {
 
 // After a power failure the signed copy may stand there in parts.
 TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
-    Server server;
+    Server server({metaFiles});
     const auto names = dropMany(server, 2);
     const fs::path whole = server.path("out/1000.pdf"), damaged = server.path("out/1001.pdf");
     server.start();
@@ -285,6 +287,7 @@ TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
 
     lab::writeFile(server.path("in/.running.in"), {});
     dropMany(server, 2);
+    server.drop("1000.pdf.task", "<MetaInformation/>");
     std::string content = text(damaged);
     lab::writeFile(whole, platform::bytesOf(text(whole)));
     std::fill_n(content.begin() + ptrdiff_t(lab::onePagePdf("1001.pdf").size()) + 100, 2000, '\0');
@@ -292,6 +295,7 @@ TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     const auto time = fs::last_write_time(whole);
     server.start();
     ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_TRUE(fs::remove(server.path("out/1000.pdf.task")));
     expectAllSigned(server, names);
     EXPECT_EQ(fs::last_write_time(whole), time) << server.output();
 }

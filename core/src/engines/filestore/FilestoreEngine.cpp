@@ -211,8 +211,10 @@ void FilestoreEngine::FinishInterrupted() {
                 IsSignedCopy(target, source) && platform::SyncTogether::takesOver(target.parent_path()))
                 finished.push_back(source);
         }
-        if (together.sync())
-            for (const Path& source : finished) ::unlink(source.c_str());
+        if (!together.sync()) continue;
+        for (const Path& source : finished)
+            if (::unlink(source.c_str()) == 0 && m_settings->IsUseMetafile())
+                FileMetaFile(NewTask(TextOf(source)), true);
     }
 }
 
