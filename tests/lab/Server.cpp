@@ -25,8 +25,18 @@ const fs::path& germanLocale() {
     static const fs::path folder = [] {
         const fs::path made = get().file("locale");
         fs::create_directory(made);
-        run({"localedef", "-i", "de_DE", "-f", "UTF-8", made / "de_DE.UTF-8"});
-        if (!fs::exists(made / "de_DE.UTF-8/LC_NUMERIC")) throw std::runtime_error("no German locale");
+        // What takes time to compile comes from the system: characters and their order.
+        std::string definition;
+        for (const std::string name : {"CTYPE", "COLLATE", "IDENTIFICATION", "MONETARY", "NUMERIC", "TIME",
+                                       "MESSAGES", "PAPER", "NAME", "ADDRESS", "TELEPHONE", "MEASUREMENT"})
+            definition += "LC_" + name + "\ncopy \"" + (name[0] == 'C' ? "POSIX" : "de_DE") + "\"\nEND LC_" +
+                          name + "\n";
+        writeFile(made / "german", platform::bytesOf(definition));
+        const fs::path german = made / "de_DE.UTF-8", system = "/usr/lib/locale/C.utf8";
+        run({"localedef", "-i", made / "german", "-f", "UTF-8", german});
+        for (const char* file : {"LC_CTYPE", "LC_COLLATE"})
+            fs::copy_file(system / file, german / file, fs::copy_options::overwrite_existing);
+        if (!fs::exists(german / "LC_NUMERIC")) throw std::runtime_error("no German locale");
         return made;
     }();
     return folder;
