@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "apiext/src/HashAlgorithm.h"
+
 namespace cordelapi::core {
 
 void CSignatureDescriptor::setFormfieldOrigin(int anchor, int x, int y, int width, int height) {
@@ -28,10 +30,9 @@ void CSignatureDescriptor::clearFormfields() {
 }
 
 int CSignatureDescriptor::checkSignatureHashAlgo(const wxString& name) {
-    const char* const names[] = {"SHA-1", "SHA-256", "SHA-384", "SHA-512", "RIPEMD-160"};
-    const auto found = std::find_if(std::begin(names), std::end(names),
-                                    [&](const char* n) { return name.IsSameAs(n, false); });
-    return found == std::end(names) ? -1 : int(found - names);
+    const auto* found = std::ranges::find_if(
+        hashAlgorithms, [&](const HashAlgorithm& algorithm) { return name.IsSameAs(algorithm.name, false); });
+    return found == std::end(hashAlgorithms) ? -1 : int(found - hashAlgorithms);
 }
 
 int CSignatureDescriptor::decodeSignatureHashAlgo(const wxString& name) {

@@ -10,7 +10,6 @@ namespace cordelapi::core {
 namespace {
 
 enum PaceType { NO_PACE = 0, CAN = 2 };
-enum PinInput { ANY = 0, ONLY_PIN_PAD = 1, ONLY_DIALOG = 2 };
 
 const int unlimited = -1;
 
@@ -155,9 +154,9 @@ int CSmartcardModule::GetSmartCardMaxSignCount(const FSmartCardInfos* infos) {
 }
 
 int CSmartcardModule::GetAllowedPINInputMethod(const FSmartCardInfos* infos) {
-    if (!infos) return ANY;
-    if (IsSmartCardPACEDirect(infos)) return ONLY_PIN_PAD;
-    return paceTypeOf(infos) == NO_PACE && infos->hasPinPad ? ANY : ONLY_DIALOG;
+    if (!infos) return AnyInput;
+    if (IsSmartCardPACEDirect(infos)) return OnlyPinPad;
+    return paceTypeOf(infos) == NO_PACE && infos->hasPinPad ? AnyInput : OnlyDialog;
 }
 
 bool CSmartcardModule::GetReaderPINPADSupport(const FSmartCardInfos* infos) {

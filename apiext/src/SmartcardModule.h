@@ -9,6 +9,9 @@ namespace cordelapi::core {
 // Front of the smart-card module. Without the module every question has the answer of an empty reader.
 class CSmartcardModule {
 public:
+    // How the PIN may be entered.
+    enum PinInput { AnyInput = 0, OnlyPinPad = 1, OnlyDialog = 2 };
+
     static bool SetLanguage(int language);
     static void SetLogLevel(int level);
     static bool InitLogging(const wxString& file, int level);
@@ -23,8 +26,7 @@ public:
     static bool IsSmartCardPresent(const FSmartCardInfos* infos);
     static bool IsSmartCardMultiSign(const FSmartCardInfos* infos);
     static int GetSmartCardMaxSignCount(const FSmartCardInfos* infos);  // for each PIN entry; -1 no limit
-    static int GetAllowedPINInputMethod(
-        const FSmartCardInfos* infos);  // 0 any, 1 only PIN pad, 2 only dialog
+    static int GetAllowedPINInputMethod(const FSmartCardInfos* infos);  // a PinInput
     static bool GetReaderPINPADSupport(const FSmartCardInfos* infos);
     static bool IsSmartCardPACECAN(const FSmartCardInfos* infos);
     static bool IsSmartCardPACEDirect(const FSmartCardInfos* infos);

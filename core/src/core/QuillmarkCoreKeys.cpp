@@ -1,4 +1,5 @@
 // Where the signing key lies, and which certificate is used.
+#include "apiext/src/HashAlgorithm.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/SmartcardModule.h"
 #include "apiext/src/Text.h"
@@ -272,13 +273,7 @@ void QuillmarkCore::LogDigestAlgoInfos(bool qualified, bool signatureCert, bool 
         LogEvent(event::Success, event::SignatureSession, CMsg::Text(10278));
     }
 
-    // By the configuration's number: the name, and the number in the suitability policy.
-    static constexpr struct {
-        const char* name;
-        int policyId;
-    } algorithms[] = {{"SHA-1", 1}, {"SHA-256", 4}, {"SHA-384", 5}, {"SHA-512", 6}, {"RIPEMD-160", 2}};
-    const auto& algorithm = algorithms[hash >= 0 && hash < int(std::size(algorithms)) ? hash : 0];
-
+    const auto& algorithm = cordelapi::core::hashAlgorithm(hash);
     AlgoSuitabilityChecker checker(m_suitability.get(), 0);
     checker.setModel(1);
     const AlgoSuitabilityInfo info = checker.getDigestAlgoSuitabilityInfo(algorithm.policyId);

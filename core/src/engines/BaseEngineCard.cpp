@@ -13,7 +13,6 @@ using Card = cordelapi::core::CSmartcardModule;
 namespace {
 
 enum { TCOS3 = 11 };
-enum PinInput { AnyInput = 0, OnlyPinPad = 1, OnlySoftware = 2 };
 
 const char hidden[] = "***";  // access numbers are secrets
 
@@ -98,8 +97,8 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
     wxString pace;
     if (Card::IsSmartCardPACECAN(&card)) {
         log(event::Info, 10603);
-        if (!pin.empty() && input == OnlyPinPad) log(event::Warning, 10604);
-        if (Card::GetReaderPINPADSupport(&card) && input == OnlySoftware) log(event::Warning, 10612);
+        if (!pin.empty() && input == Card::OnlyPinPad) log(event::Warning, 10604);
+        if (Card::GetReaderPINPADSupport(&card) && input == Card::OnlyDialog) log(event::Warning, 10612);
         pace = accessNumber.Find();
         if (pace.empty() && !Card::IsSmartCardPACEDirect(&card)) {
             log(event::Error, 10610);
@@ -109,10 +108,10 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
     }
 
     wxString cardPin;
-    const bool onReader = input != OnlySoftware && !silent;
-    if (input == OnlySoftware)
+    const bool onReader = input != Card::OnlyDialog && !silent;
+    if (input == Card::OnlyDialog)
         cardPin = silent && !pin.empty() ? pin : m_core->StartPINInput();
-    else if (silent && input != OnlyPinPad)
+    else if (silent && input != Card::OnlyPinPad)
         cardPin = pin;
     if (onReader) m_core->StartPINInputOnReader();
     auto session = m_provider->OpenSignSessionSilent(m_certificate.get(), cardPin, pace);

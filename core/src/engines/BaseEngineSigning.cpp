@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "apiext/src/FileHash.h"
+#include "apiext/src/HashAlgorithm.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/SmartcardModule.h"
 #include "apiext/src/Text.h"
@@ -22,6 +23,7 @@
 using cordelapi::core::CSignatureDescriptor;
 using cordelapi::core::CSignatureProvider;
 using cordelapi::core::CSignatureStatus;
+using cordelapi::core::hashAlgorithm;
 using Quillmark::Configuration::CFileSignSettings;
 using std::chrono::steady_clock;
 using Modes = CSignatureModeDescriptor;
@@ -42,17 +44,6 @@ enum { FatalSeverity = 4 };
 
 constexpr int cardAttempts = 4, moveAttempts = 5;
 constexpr std::chrono::minutes leftOver{10};
-
-struct HashAlgorithm {
-    const char* name;
-    int fileHash;  // its number for CFileHash
-};
-const HashAlgorithm& HashAlgorithmOf(const CSignatureDescriptor& settings) {
-    static constexpr HashAlgorithm algorithms[] = {
-        {"SHA-1", 1}, {"SHA-256", 2}, {"SHA-384", 3}, {"SHA-512", 4}, {"RIPEMD-160", 6}};
-    const int number = settings.getSignatureHashAlgo();
-    return algorithms[number >= 0 && number < int(std::size(algorithms)) ? number : 1];
-}
 
 int ProcessingModeOf(const CSignatureDescriptor& settings) {
     if (settings.isIgnore()) return Ignored;
@@ -226,9 +217,10 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
     };
     const int refused = status.getErrorCode();
     if (refused == CardTakesOnlySha256 || refused == CardRefusesHash) {
-        const wxString message = refused == CardTakesOnlySha256
-                                     ? CMsg::Text(11039)
-                                     : CMsg::Format(11047, HashAlgorithmOf(settings).name);
+        const wxString message =
+            refused == CardTakesOnlySha256
+                ? CMsg::Text(11039)
+                : CMsg::Format(11047, hashAlgorithm(settings.getSignatureHashAlgo()).name);
         if (!hashFromTask) return endSession(message);
         m_core->LogEvent(event::Error, event::SignatureSession, message);
     }
@@ -284,7 +276,7 @@ CBaseEngine::Outcome CBaseEngine::PassUnsigned(const TaskDocumentDescriptor& doc
 }
 
 void CBaseEngine::LogDocumentHash(const wxString& file, const CSignatureDescriptor& settings) {
-    const HashAlgorithm& algorithm = HashAlgorithmOf(settings);
+    const auto& algorithm = hashAlgorithm(settings.getSignatureHashAlgo());
     const cordelapi::hash::CFileHash hash;
     unsigned key = 10303;
     wxString value;
