@@ -78,17 +78,17 @@ bool CSignatureProvider::SetSignCSPMode(int mode) {
 
 bool CSignatureProvider::SetSignCSPMode_VorlundCSP(int reader, int slot, int certificate) {
     if (!SetSignCSPMode(SMARTCARD_MODULE)) return false;
-    m_readerID = reader;
-    m_slotID = slot;
-    m_certID = certificate;
+    setSSLReaderID(reader);
+    setSSLSlotID(slot);
+    setSSLCertID(certificate);
     return true;
 }
 
 bool CSignatureProvider::SetSignCSPMode_PKCS12File(const wxString& file, const wxString& password) {
     if (!SetSignCSPMode(PKCS12_FILE)) return false;
-    m_p12File = file;
-    m_p12Password = password;
-    m_readerID = -1;
+    setSoftcertP12File(file);
+    setSoftcertPassword(password);
+    setSSLReaderID(-1);
     return true;
 }
 

@@ -10,6 +10,7 @@
 #include "apiext/src/ErrorCodeResolver.h"
 #include "apiext/src/ProxySettings.h"
 #include "apiext/src/Revokation.h"
+#include "apiext/src/Setting.h"
 #include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureDescriptor.h"
 #include "apiext/src/SignatureStatus.h"
@@ -42,8 +43,6 @@ public:
     bool AttachErrorCodeResolver(const IErrorCodeResolver* resolver);
     bool AttachAlgorithmSuitability(CAlgorithmSuitability* suitability);
     bool AttachTrustedCertList(CTrustedCertList* list);
-    void setRevocationList(CRevokationCache* cache) { m_revocationCache = cache; }
-    CRevokationCache* getRevocationList() const { return m_revocationCache; }
 
     // Modes other than the certificate store need the SSL flavour; refused, the mode is 0. Change it only
     // while no session is open.
@@ -59,54 +58,14 @@ public:
     bool setSSLSoftcertActive(bool active);
     bool getSSLSoftcertActive() const { return m_softcertActive; }
 
-    // Key mode 1.
-    void setSSLReaderID(int id) { m_readerID = id; }
-    int getSSLReaderID() const { return m_readerID; }
-    void setSSLSlotID(int id) { m_slotID = id; }
-    int getSSLSlotID() const { return m_slotID; }
-    void setSSLCertID(int id) { m_certID = id; }
-    int getSSLCertID() const { return m_certID; }
-    // Key mode 2.
-    void setSoftcertP12File(const wxString& file) { m_p12File = file; }
-    wxString getSoftcertP12File() const { return m_p12File; }
-    void setSoftcertPassword(const wxString& password) { m_p12Password = password; }
-    wxString getSoftcertPassword() const { return m_p12Password; }
-    // Certificate and key in files of their own. Kept for callers, no key mode signs with them.
-    void setSoftcertFile(const wxString& file) { m_softcertFile = file; }
-    wxString getSoftcertFile() const { return m_softcertFile; }
-    void setSoftcertKey(const wxString& file) { m_softcertKey = file; }
-    wxString getSoftcertKey() const { return m_softcertKey; }
-
     // Named in the results of checks.
     void SetClientName(const wxString& name) { m_clientName = name; }
     void SetHostName(const wxString& name) { m_hostName = name; }
     void SetUserID(const wxString& id) { m_userID = id; }
 
-    void setSignHashAlgo(int algo) { m_hashAlgo = algo; }  // numbered as in the descriptor
-    int getSignHashAlgo() const { return m_hashAlgo; }
-    void setCApath(const wxString& folder) { m_caPath = folder; }
-    wxString getCApath() const { return m_caPath; }
-    void setCAfile(const wxString& file) { m_caFile = file; }
-    wxString getCAfile() const { return m_caFile; }
-    void SetAddCertChainToSignature(bool add) { m_addChain = add; }
-    bool IsAddCertChainToSignature() const { return m_addChain; }
-    void SetDefReservedSignContentSize(unsigned long size) { m_reservedSize = size; }
-    unsigned long GetDefReservedSignContentSize() const { return m_reservedSize; }
-
-    // Validation data in signed PDFs.
-    void SetAddDSSInformationToPDF(bool add) { m_addDSS = add; }
-    bool IsAddDSSInformationToPDF() const { return m_addDSS; }
-    void SetAddCACertDSSInformationToPDF(bool add) { m_addCACertDSS = add; }
-    bool IsAddCACertDSSInformationToPDF() const { return m_addCACertDSS; }
-    void SetDssInfosOCSPRetryCount(int count);  // 1 to 10
+    void SetDssInfosOCSPRetryCount(int count);  // attempts, 1 to 10
     int GetDssInfosOCSPRetryCount() const { return m_ocspRetryCount; }
     bool IsDoDssInfosOCSPRetry() const { return m_ocspRetryCount > 1; }
-
-    // For the revocation lists that a check loads.
-    void SetUseProxy(bool use) { m_useProxy = use; }
-    bool IsUseProxy() const { return m_useProxy; }
-    void SetCRLProxy(const wxString& proxy) { m_crlProxy = proxy; }
-    wxString GetCRLProxy() const { return m_crlProxy; }
 
     // Keeps a copy and tells the flat signing APIs; null takes the proxy out again.
     void SetProxySettings(const CProxySettings* settings);
@@ -172,6 +131,30 @@ public:
     std::unique_ptr<CVerificationResult> CheckTiffSignatures(const CInputDescriptor& input,
                                                              const CVerificationDescriptor& settings);
 
+    // For SMARTCARD_MODULE
+    CONFIG_SETTING(int, getSSLReaderID, setSSLReaderID, -1);
+    CONFIG_SETTING(int, getSSLSlotID, setSSLSlotID, -1);
+    CONFIG_SETTING(int, getSSLCertID, setSSLCertID, 1);
+    // For PKCS12_FILE
+    CONFIG_SETTING(wxString, getSoftcertP12File, setSoftcertP12File);
+    CONFIG_SETTING(wxString, getSoftcertPassword, setSoftcertPassword);
+    // Certificate and key in files of their own. Kept for callers, no key mode signs with them
+    CONFIG_SETTING(wxString, getSoftcertFile, setSoftcertFile);
+    CONFIG_SETTING(wxString, getSoftcertKey, setSoftcertKey);
+    // Signatures
+    CONFIG_SETTING(int, getSignHashAlgo, setSignHashAlgo, 1);  // numbered as in the descriptor
+    CONFIG_SETTING(wxString, getCApath, setCApath);
+    CONFIG_SETTING(wxString, getCAfile, setCAfile);
+    CONFIG_SETTING(bool, IsAddCertChainToSignature, SetAddCertChainToSignature, false);
+    CONFIG_SETTING(unsigned long, GetDefReservedSignContentSize, SetDefReservedSignContentSize, 30720);
+    // Validation data in signed PDFs
+    CONFIG_SETTING(bool, IsAddDSSInformationToPDF, SetAddDSSInformationToPDF, false);
+    CONFIG_SETTING(bool, IsAddCACertDSSInformationToPDF, SetAddCACertDSSInformationToPDF, false);
+    // For the revocation lists that a check loads
+    CONFIG_SETTING(bool, IsUseProxy, SetUseProxy, false);
+    CONFIG_SETTING(wxString, GetCRLProxy, SetCRLProxy);
+    CONFIG_SETTING(CRevokationCache*, getRevocationList, setRevocationList, nullptr);  // borrowed
+
 private:
     CSignatureStatus status(int code) const;
 
@@ -181,27 +164,10 @@ private:
     const IErrorCodeResolver* m_errorCodes = nullptr;
     CAlgorithmSuitability* m_suitability = nullptr;
     CTrustedCertList* m_trustedCerts = nullptr;
-    CRevokationCache* m_revocationCache = nullptr;
-    int m_hashAlgo = 1;
     int m_keyMode = CERTIFICATE_STORE;
     bool m_sslActive = false;
     bool m_softcertActive = false;
-    int m_readerID = -1;
-    int m_slotID = -1;
-    int m_certID = 1;
-    wxString m_softcertFile;
-    wxString m_softcertKey;
-    wxString m_p12File;
-    wxString m_p12Password;
-    wxString m_caPath;
-    wxString m_caFile;
-    bool m_addChain = false;
-    unsigned long m_reservedSize = 30720;
-    bool m_addDSS = false;
-    bool m_addCACertDSS = false;
     int m_ocspRetryCount = 0;
-    bool m_useProxy = false;
-    wxString m_crlProxy;
     std::unique_ptr<CCertRaw> m_timeStampSigner;
     std::unique_ptr<CProxySettings> m_proxy;
 };

@@ -85,12 +85,13 @@ CCertRaw::List CSignatureProvider::GetCertificates(bool withoutCA) const {
     const platform::LogScope scope(logger, "CSignatureProvider::GetCertificates", platform::LogLevel::info);
     const int count = !m_sslActive       ? callOr(0, api().GetNumCert)
                       : m_softcertActive ? 1
-                                         : getNumCertSSL(m_readerID);
+                                         : getNumCertSSL(getSSLReaderID());
     CCertRaw::List certificates;
     for (int i = 0; i < count; ++i) {
-        auto certificate = !m_sslActive       ? GetCertificate(i)
-                           : m_softcertActive ? GetSoftwareCertificate(m_p12File, m_p12Password)
-                                              : GetCertificate(m_readerID, i);
+        auto certificate = !m_sslActive ? GetCertificate(i)
+                           : m_softcertActive
+                               ? GetSoftwareCertificate(getSoftcertP12File(), getSoftcertPassword())
+                               : GetCertificate(getSSLReaderID(), i);
         if (certificate && !(withoutCA && certificate->isCaCert()))
             certificates.push_back(std::move(certificate));
     }
@@ -134,13 +135,13 @@ std::unique_ptr<CCertRaw> CSignatureProvider::GetSoftwareCertificate(const wxStr
     auto certificate = takeX509(callOr(X509Handle(), apiSSL().GetCertX509_P12, text::path(file).c_str(),
                                        text::latin1(password).c_str()),
                                 {});
-    if (certificate) certificate->setSSLCaPath(m_caPath);
+    if (certificate) certificate->setSSLCaPath(getCApath());
     return certificate;
 }
 
 std::unique_ptr<CCertRaw> CSignatureProvider::GetCertificateP12(const wxString& file) {
-    if (m_p12Password.empty()) m_p12Password = GetPassword();
-    return GetSoftwareCertificate(file, m_p12Password);
+    if (getSoftcertPassword().empty()) setSoftcertPassword(GetPassword());
+    return GetSoftwareCertificate(file, getSoftcertPassword());
 }
 
 // Without a terminal there is nobody to ask, and the answer is empty.
@@ -162,7 +163,7 @@ wxString CSignatureProvider::GetPassword() {
 int CSignatureProvider::InitSSLCertStore(bool addStores, bool systemStore, bool localMachine) {
     if (!m_sslActive) return 0;
     if (apiSSL().sslCleanUpCAStore) apiSSL().sslCleanUpCAStore();
-    int count = m_caPath.empty() ? 0 : callOr(0, apiSSL().sslInitCAStore, text::path(m_caPath).c_str());
+    int count = getCApath().empty() ? 0 : callOr(0, apiSSL().sslInitCAStore, text::path(getCApath()).c_str());
     if (addStores && apiSSL().AddCertToSSLStore) {
         count += callOr(0, api().AddCertStoreCertsToSSLStore, systemStore, localMachine,
                         apiSSL().AddCertToSSLStore);
@@ -172,7 +173,8 @@ int CSignatureProvider::InitSSLCertStore(bool addStores, bool systemStore, bool 
 
 int CSignatureProvider::CountSSLCertStoreCerts(bool addStores, bool systemStore, bool localMachine) const {
     if (!m_sslActive) return 0;
-    int count = m_caPath.empty() ? 0 : callOr(0, apiSSL().sslCountCAStoreCerts, text::path(m_caPath).c_str());
+    int count =
+        getCApath().empty() ? 0 : callOr(0, apiSSL().sslCountCAStoreCerts, text::path(getCApath()).c_str());
     if (addStores) count += callOr(0, api().CountCertStoreCertsToSSLStore, systemStore, localMachine);
     return count;
 }
@@ -186,19 +188,21 @@ std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSession(const CCertRaw
     SignSessionHandle handle = nullptr;
     int error = 0;
     if (!m_sslActive) {
-        handle = callOr(handle, api().OpenSignSessionWithPINEx, certificate->getCryptoApiID(), m_hashAlgo);
+        handle =
+            callOr(handle, api().OpenSignSessionWithPINEx, certificate->getCryptoApiID(), getSignHashAlgo());
     } else {
         error = noSession;
         const bool file = certificate->getSSLReaderID() == -1;
         const std::string id = file ? std::string() : text::latin1(certificate->getSSLCertID());
-        const std::string p12File = file ? text::path(m_p12File) : std::string();
-        const std::string p12Password = file ? text::latin1(m_p12Password) : std::string();
+        const std::string p12File = file ? text::path(getSoftcertP12File()) : std::string();
+        const std::string p12Password = file ? text::latin1(getSoftcertPassword()) : std::string();
         const std::string pace = file ? std::string() : text::latin1(pacePIN);
-        handle = callOr(handle, apiSSL().OpenSignSessionWithPINSSL, certificate->getSSLReaderID(),
-                        file ? -1 : certificate->getSSLSlotID(), id.c_str(), file ? p12File.c_str() : nullptr,
-                        file ? p12Password.c_str() : nullptr, nullptr, orNull(pace), m_hashAlgo, &error);
+        handle =
+            callOr(handle, apiSSL().OpenSignSessionWithPINSSL, certificate->getSSLReaderID(),
+                   file ? -1 : certificate->getSSLSlotID(), id.c_str(), file ? p12File.c_str() : nullptr,
+                   file ? p12Password.c_str() : nullptr, nullptr, orNull(pace), getSignHashAlgo(), &error);
     }
-    session->openSession(certificate, handle, m_addChain, m_caPath, error);
+    session->openSession(certificate, handle, IsAddCertChainToSignature(), getCApath(), error);
     return session;
 }
 
@@ -212,16 +216,17 @@ std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSessionSilent(const CC
     SignSessionHandle handle = nullptr;
     int error = 0;
     if (!m_sslActive) {
-        handle = callOr(handle, api().OpenSignSessionEx, certificate->getCryptoApiID(), m_hashAlgo, false);
+        handle =
+            callOr(handle, api().OpenSignSessionEx, certificate->getCryptoApiID(), getSignHashAlgo(), false);
     } else {
         error = noSession;
         const std::string pinText = text::latin1(pin);
         const std::string pace = text::latin1(pacePIN);
         handle = callOr(handle, apiSSL().OpenSignSessionSSL, certificate->getSSLReaderID(),
                         certificate->getSSLSlotID(), text::latin1(certificate->getSSLCertID()).c_str(),
-                        nullptr, nullptr, orNull(pinText), orNull(pace), m_hashAlgo, &error);
+                        nullptr, nullptr, orNull(pinText), orNull(pace), getSignHashAlgo(), &error);
     }
-    session->openSession(certificate, handle, m_addChain, m_caPath, error);
+    session->openSession(certificate, handle, IsAddCertChainToSignature(), getCApath(), error);
     return session;
 }
 

@@ -176,7 +176,7 @@ CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, con
         job.chainLength = session->getCertificateChainListSize();
     }
     int code = guarded(job.input, [&] { return sign(job, m_sslActive, signingTime); });
-    if (code == 0 && descriptor->isEmbeddedSignature() && m_addDSS) {
+    if (code == 0 && descriptor->isEmbeddedSignature() && IsAddDSSInformationToPDF()) {
         // Revocation data can't be collected yet, and a document without it isn't what was asked for.
         logger.error("AppendDSSInformationToPDF: No DSS Information found!");
         code = NO_VALIDATION_DATA;
