@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <utility>
@@ -155,15 +156,15 @@ std::optional<Bytes> readFile(const Path& file) {
 }
 
 PendingFile::PendingFile(Path target, std::optional<mode_t> mode) : target_(std::move(target)) {
-    std::string name = target_.filename().string().substr(0, 200);
-    std::string pattern = (target_.parent_path() / ("." + name + ".XXXXXX")).string();
-    fd_ = ::mkostemp(pattern.data(), O_CLOEXEC);
+    // A file without a name is gone when the process dies. Some file systems only have those with one.
+    const Path folder = target_.parent_path();
+    fd_ = ::open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600);
     if (fd_ < 0) {
-        error_ = errno;
-        return;
+        std::string pattern = hiddenName() + ".XXXXXX";
+        fd_ = ::mkostemp(pattern.data(), O_CLOEXEC);
+        if (fd_ >= 0) part_ = pattern;
     }
-    part_ = pattern;
-    if (::fchmod(fd_, mode ? *mode : modeOf(target_, defaultMode())) != 0) error_ = errno;
+    if (fd_ < 0 || ::fchmod(fd_, mode ? *mode : modeOf(target_, defaultMode())) != 0) error_ = errno;
 }
 
 PendingFile::~PendingFile() {
@@ -184,13 +185,32 @@ bool PendingFile::write(ByteView data) {
     return error_ ? fail(error_) : true;
 }
 
+std::string PendingFile::hiddenName() const {
+    return target_.parent_path() / ("." + target_.filename().string().substr(0, 200));
+}
+
+// The kernel replaces files by others that have a name, so a nameless one gets one for this moment.
+bool PendingFile::nameIt() {
+    static std::atomic<unsigned> count{0};
+    const std::string file = "/proc/self/fd/" + std::to_string(fd_);
+    while (part_.empty()) {
+        const std::string name =
+            hiddenName() + "." + std::to_string(::getpid()) + "-" + std::to_string(++count);
+        if (::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0)
+            part_ = name;
+        else if (errno != EEXIST)
+            return false;
+    }
+    return true;
+}
+
 bool PendingFile::finish() {
     if (error_) return fail(error_);
     if (fd_ < 0) return fail(EBADF);
-    bool synced = SyncTogether::takesOver(part_.parent_path()) || ::fsync(fd_) == 0;
+    bool safe = (SyncTogether::takesOver(target_.parent_path()) || ::fsync(fd_) == 0) && nameIt();
     int error = errno;
     bool closed = ::close(std::exchange(fd_, -1)) == 0;
-    if (!synced) return fail(error);
+    if (!safe) return fail(error);
     return closed;
 }
 

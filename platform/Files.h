@@ -23,7 +23,8 @@ std::optional<Bytes> readFile(const Path& file);
 // Written beside the target, synced and renamed over it. Without a mode an existing file keeps its own.
 bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode = {});
 
-// The same for output that is produced piece by piece. Without commit() nothing remains.
+// The same for output that is produced piece by piece. Without commit() nothing remains, even of a process
+// that is killed.
 class PendingFile {
 public:
     explicit PendingFile(Path target, std::optional<mode_t> mode = {});
@@ -37,9 +38,11 @@ public:
     bool commitNew();  // fails with EEXIST when the target exists by now
 
 private:
+    std::string hiddenName() const;
+    bool nameIt();
     bool finish();
 
-    Path target_, part_;
+    Path target_, part_;  // the second is empty while the file has no name
     int fd_ = -1;
     int error_ = 0;
 };

@@ -59,6 +59,11 @@ TEST_F(FilesTest, MovesAcrossFileSystems) {
     std::string pattern = "/dev/shm/filesXXXXXX";
     ASSERT_NE(::mkdtemp(pattern.data()), nullptr);
     Path other = pattern;
+    {
+        PendingFile pending(other / "p");
+        ASSERT_TRUE(pending.write("half"));
+        EXPECT_TRUE(std::filesystem::is_empty(other));  // so nothing is left when the process dies here
+    }
     put("a", "text");
     EXPECT_TRUE(moveFile(root / "a", other / "a"));
     EXPECT_EQ(get("a"), "missing");
