@@ -83,7 +83,7 @@ struct CertStore::Entry {
 };
 
 struct CertStore::File {
-    int64_t modified = -1;
+    int64_t changed = -1;  // also when its access rights were mended
     uint64_t size = 0;
     std::optional<size_t> position;  // stays, even while the file is away
     std::vector<Bytes> crls;
@@ -138,16 +138,16 @@ bool CertStore::refresh() {
     }
     std::vector<Path> present = error ? std::vector<Path>() : listFolder(folder_, Listing::files);
     for (auto& [path, file] : files_) {
-        if (file.modified == -1 || std::ranges::binary_search(present, path)) continue;
-        file.modified = -1;
+        if (file.changed == -1 || std::ranges::binary_search(present, path)) continue;
+        file.changed = -1;
         file.crls.clear();
         put(file, nullptr);
     }
     for (const Path& path : present) {
         std::optional<FileFacts> now = fileFacts(path);
         File& file = files_[path];
-        if (!now || (now->modifiedNanoseconds == file.modified && now->size == file.size)) continue;
-        file.modified = now->modifiedNanoseconds;
+        if (!now || (now->changedNanoseconds == file.changed && now->size == file.size)) continue;
+        file.changed = now->changedNanoseconds;
         file.size = now->size;
         readFile(path, file);
     }

@@ -5,6 +5,7 @@
 #include <openssl/x509v3.h>
 
 #include <algorithm>
+#include <climits>
 
 #include "platform/Ber.h"
 #include "platform/PrivateKey.h"
@@ -241,6 +242,7 @@ ByteView signerCertificate(const CmsMessage& message, size_t signer) {
 using Cms = ssl::Owned<CMS_ContentInfo, CMS_ContentInfo_free>;
 
 std::optional<Bytes> seal(const std::vector<Bytes>& recipients, ByteView content) {
+    if (content.size() > INT_MAX) return {};  // more than OpenSSL reads from memory
     ssl::Io in(BIO_new_mem_buf(content.data(), static_cast<int>(content.size())));
     Cms cms(CMS_encrypt(nullptr, in.get(), EVP_des_ede3_cbc(), CMS_BINARY | CMS_PARTIAL));
     if (recipients.empty() || !cms) return {};

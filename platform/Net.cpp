@@ -130,10 +130,6 @@ NetError TcpStream::readToEnd(std::string& data, milliseconds timeout, size_t li
     }
 }
 
-void TcpStream::shutdown() {
-    if (fd_ >= 0) ::shutdown(fd_, SHUT_RDWR);
-}
-
 void TcpStream::close() {
     if (fd_ >= 0) ::close(std::exchange(fd_, -1));
 }

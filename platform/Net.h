@@ -35,10 +35,8 @@ public:
     // Appends what has arrived, at least one byte. An ended connection gives `none` and appends nothing.
     NetError readSome(std::string& data, std::chrono::milliseconds timeout);
     NetError readToEnd(std::string& data, std::chrono::milliseconds timeout, size_t limit = SIZE_MAX);
-    void shutdown();  // wakes a reader on another thread
     void close();
 
-    bool isOpen() const { return fd_ >= 0; }
     const std::string& peer() const { return peer_; }  // address of the other side
 
 private:

@@ -1,5 +1,6 @@
 #include "platform/Settings.h"
 
+#include <cerrno>
 #include <charconv>
 #include <map>
 #include <mutex>
@@ -90,7 +91,10 @@ std::optional<Value> read(Hive hive, std::string_view key, std::string_view name
 
 bool write(std::string_view key, std::string_view name, Value value) {
     std::scoped_lock guard(lock);
-    Store store = load(fileOf(Hive::user));
+    const Path file = fileOf(Hive::user);
+    // What cannot be read must not be replaced by the one new value.
+    if (!readFile(file) && errno != ENOENT) return false;
+    Store store = load(file);
     store[std::string(key)][std::string(name)] = std::move(value);
     std::string text;
     for (const auto& [group, values] : store) {
@@ -102,7 +106,6 @@ bool write(std::string_view key, std::string_view name, Value value) {
             text += '\n';
         }
     }
-    Path file = fileOf(Hive::user);
     return makeFolders(file.parent_path()) && writeFile(file, bytesOf(text), 0600);
 }
 

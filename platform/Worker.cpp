@@ -7,9 +7,10 @@ Worker::~Worker() {
 }
 
 void Worker::start() {
+    if (isThisThread()) return;
     std::scoped_lock joining(joining_);
-    if (alive_) return;
-    if (thread_.joinable()) thread_.join();
+    if (alive_ && state_ != State::stopping) return;
+    join();  // one that was only asked to stop may still be at work
     state_ = State::running;
     alive_ = true;
     thread_ = std::thread([this] {
@@ -34,14 +35,15 @@ void Worker::pause() {
 void Worker::resume() {
     setState(State::running);
 }
-void Worker::askToStop() {
-    setState(State::stopping);
-}
 
 void Worker::stop() {
-    askToStop();
+    setState(State::stopping);
     if (isThisThread()) return;
     std::scoped_lock joining(joining_);
+    join();
+}
+
+void Worker::join() {
     if (thread_.joinable()) thread_.join();
     id_ = std::thread::id();  // the system may give the number to another thread
 }

@@ -16,17 +16,13 @@ public:
     Worker(const Worker&) = delete;
     Worker& operator=(const Worker&) = delete;
 
-    void start();
+    void start();  // nothing happens when it is at work; one that is stopping is waited for and begins anew
     void pause();
     void resume();
     // Asks the thread to end and waits for it. Called on the thread itself it only asks.
     void stop();
-    void askToStop();
 
     bool isRunning() const { return alive_; }
-    bool isPaused() const { return state_ == State::paused; }
-    bool isStopping() const { return state_ == State::stopping; }
-    bool isThisThread() const { return std::this_thread::get_id() == id_.load(); }
 
 protected:
     // Called once on the thread. Loops while (waitWhilePaused()) and rests with sleepFor().
@@ -38,6 +34,8 @@ protected:
 private:
     enum class State { running, paused, stopping };
     void setState(State state);
+    bool isThisThread() const { return std::this_thread::get_id() == id_.load(); }
+    void join();
 
     std::atomic<State> state_{State::running};
     std::atomic<bool> alive_{false};

@@ -88,9 +88,8 @@ TEST(Worker, PausesResumesStopsAndStartsAgain) {
     EXPECT_EQ(worker.rounds, seen);
     worker.last = seen + 5;
     worker.resume();
-    ASSERT_TRUE(until([&] { return !worker.isRunning(); }));
-    EXPECT_EQ(worker.rounds, seen + 5);
-    worker.start();
+    ASSERT_TRUE(until([&] { return worker.rounds == seen + 5; }));
+    worker.start();  // perhaps before the stopped thread has ended
     ASSERT_TRUE(until([&] { return worker.rounds > seen + 8; }));
     worker.pause();
     worker.stop();
