@@ -37,6 +37,7 @@ function(server_test folder)
   if(sources)
     add_executable(test_${folder} ${sources})
     _server_target(test_${folder} tests/${folder} ${ARGN})
+    target_compile_options(test_${folder} PRIVATE -O0)  # compiling takes longer than running
     target_link_libraries(test_${folder} PRIVATE lab GTest::gtest GTest::gmock GTest::gtest_main)
     add_test(NAME ${folder} COMMAND test_${folder} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
     set_tests_properties(${folder} PROPERTIES ENVIRONMENT "TZ=Europe/Berlin" TIMEOUT 600)
