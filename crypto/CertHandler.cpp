@@ -3,11 +3,11 @@
 #include "crypto/CertInfo.h"
 #include "crypto/PKCS7.h"
 #include "crypto/SignMessage.h"
+#include "der/TokHelp.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
 #include "platform/Log.h"
 
-#include <strings.h>
 #include <algorithm>
 #include <memory>
 #include <mutex>
@@ -70,12 +70,12 @@ int CCertHandler::GetNumEntries(std::string_view store) {
 }
 
 int CCertHandler::GetIndexByFingerprint(std::string_view fingerprint) {
+    const std::string wanted = CTokHelp::toLower(fingerprint);
     const auto store = platform::CertStore::open("MY");
     for (size_t i = 0; store && i < store->size(); ++i) {
         const auto certificate = store->cert(i);
         if (!certificate) continue;
-        const std::string own = CCertInfo::getFingerprint(*certificate, HashNumber::sha1);
-        if (own.size() == fingerprint.size() && strncasecmp(own.data(), fingerprint.data(), own.size()) == 0)
+        if (CTokHelp::toLower(CCertInfo::getFingerprint(*certificate, HashNumber::sha1)) == wanted)
             return static_cast<int>(i);
     }
     return -1;

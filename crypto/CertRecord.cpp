@@ -2,9 +2,9 @@
 
 #include "der/Asn1.h"
 #include "der/TextEncoding.h"
+#include "der/TokHelp.h"
 #include "platform/Time.h"
 
-#include <strings.h>
 #include <algorithm>
 #include <array>
 #include <cstdio>
@@ -42,15 +42,15 @@ struct Keyword {
     std::string_view word;
     Getter getter;
 };
-constexpr std::array keywords = std::to_array<Keyword>({{"VERSION", &CCertRecord::GetCertVersion},
-                                                        {"FINGERPRINT", &CCertRecord::GetFingerPrint},
-                                                        {"USER", &CCertRecord::GetSubject},
-                                                        {"DISPLAYNAME", &CCertRecord::GetDisplayName},
-                                                        {"ISSUER", &CCertRecord::GetIssuer},
-                                                        {"VALIDFROM", &CCertRecord::GetNotBefore},
-                                                        {"VALIDUNTIL", &CCertRecord::GetNotAfter},
-                                                        {"RESTRICTION", &CCertRecord::GetRestriction},
-                                                        {"CSP", &CCertRecord::GetCSP}});
+constexpr std::array keywords = std::to_array<Keyword>({{"version", &CCertRecord::GetCertVersion},
+                                                        {"fingerprint", &CCertRecord::GetFingerPrint},
+                                                        {"user", &CCertRecord::GetSubject},
+                                                        {"displayname", &CCertRecord::GetDisplayName},
+                                                        {"issuer", &CCertRecord::GetIssuer},
+                                                        {"validfrom", &CCertRecord::GetNotBefore},
+                                                        {"validuntil", &CCertRecord::GetNotAfter},
+                                                        {"restriction", &CCertRecord::GetRestriction},
+                                                        {"csp", &CCertRecord::GetCSP}});
 
 struct Field {
     const char* title;
@@ -154,13 +154,11 @@ uint32_t CCertRecord::GetKeyUsage() const {
 }
 
 std::optional<std::string> CCertRecord::GetCertField(std::string_view keyword) const {
-    const auto asked = [&](std::string_view word) {
-        return word.size() == keyword.size() && strncasecmp(word.data(), keyword.data(), word.size()) == 0;
-    };
-    if (asked("SERIALNUMBER")) return CASN1::toHex(m_facts.serial);
-    if (asked("KEYUSAGE")) return std::to_string(GetKeyUsage());
+    const std::string word = CTokHelp::toLower(keyword);
+    if (word == "serialnumber") return CASN1::toHex(m_facts.serial);
+    if (word == "keyusage") return std::to_string(GetKeyUsage());
     for (const Keyword& each : keywords)
-        if (asked(each.word)) return (this->*each.getter)();
+        if (word == each.word) return (this->*each.getter)();
     return {};
 }
 

@@ -1,11 +1,10 @@
 #include "crypto/CertStore.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <string>
 
 #include "crypto/PKCS7.h"
+#include "der/TokHelp.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
 
@@ -14,9 +13,8 @@ namespace CordelCrypto {
 namespace {
 
 std::shared_ptr<platform::CertStore> openStore(std::string_view name) {
-    for (const char* known : {"MY", "ADDRESSBOOK"})
-        if (strcasecmp(std::string(name).c_str(), known) == 0) return platform::CertStore::open(known);
-    return nullptr;
+    const std::string lower = CTokHelp::toLower(name);
+    return lower == "my" || lower == "addressbook" ? platform::CertStore::open(name) : nullptr;
 }
 
 }

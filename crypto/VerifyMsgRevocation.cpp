@@ -1,11 +1,10 @@
-#include <strings.h>
-
 #include <algorithm>
 
 #include "crypto/CertInfo.h"
 #include "crypto/Crl.h"
 #include "crypto/OCSPClient.h"
 #include "crypto/VerifyMsg.h"
+#include "der/TokHelp.h"
 #include "platform/Certificates.h"
 #include "platform/Chain.h"
 #include "platform/Files.h"
@@ -56,7 +55,7 @@ std::vector<Bytes> fromFolder(const std::string& folder) {
     std::vector<Bytes> lists;
     if (folder.empty()) return lists;
     for (const auto& file : platform::listFolder(folder, platform::Listing::files)) {
-        if (strcasecmp(file.extension().c_str(), ".crl") != 0) continue;
+        if (CTokHelp::toLower(file.extension().string()) != ".crl") continue;
         if (auto list = load("file://" + file.string())) lists.push_back(std::move(*list));
     }
     return lists;

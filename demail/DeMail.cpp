@@ -15,13 +15,6 @@ constexpr int64_t longestHeader = 1 << 20;  // what has no line break for so lon
 constexpr std::string_view lineBreak = "\r\n";
 constexpr std::string_view blanks = " \t\r\n";
 
-// Locale-independent, as names of headers are ASCII.
-std::string toLower(std::string text) {
-    for (char& c : text)
-        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-    return text;
-}
-
 std::string withoutBlanks(std::string text) {
     std::erase_if(text, [](char c) { return blanks.find(c) != blanks.npos; });
     return text;
@@ -90,7 +83,7 @@ std::string_view DeMail::takeHeaders(std::string_view text) {
         rest.remove_prefix(header.size());
         char previous = '\r';
         std::string line = withCrLf(header, previous);
-        std::string name = toLower(line.substr(0, line.find(':')));
+        std::string name = CTokHelp::toLower(line.substr(0, line.find(':')));
         m_headers.emplace(std::move(name), std::move(line));
         // The header that crosses the limit still counts.
     } while (!rest.empty() && !CTokHelp::isLineEnd(rest.front()) &&
@@ -156,11 +149,11 @@ bool DeMail::getIsSigned() const {
 
 std::string DeMail::getHashAlgorithm() const {
     const std::string algorithm = getIntegrityToken("a");  // such as sha256/rsa
-    return toLower(algorithm.substr(0, algorithm.find('/')));
+    return CTokHelp::toLower(algorithm.substr(0, algorithm.find('/')));
 }
 
 std::string DeMail::getDeMailVersion() const {
-    return toLower(getHeaderValue("x-de-mail-version"));
+    return CTokHelp::toLower(getHeaderValue("x-de-mail-version"));
 }
 
 std::string DeMail::getBodyHash() const {

@@ -98,6 +98,13 @@ std::optional<std::string_view> CTokHelp::getToken(std::string_view text, size_t
     }
 }
 
+std::string CTokHelp::toLower(std::string_view text) {
+    std::string lower(text);
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+    return lower;
+}
+
 void CTokHelp::trimLeft(std::string& text, std::string_view characters) {
     text.erase(0, text.find_first_not_of(characters));
 }

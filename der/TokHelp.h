@@ -66,7 +66,8 @@ public:
     // The white-space separated token of this number, counted from 0.
     static std::optional<std::string_view> getToken(std::string_view text, size_t index);
 
-    // Editing
+    // Editing. Only ASCII letters change their case, in any locale.
+    static std::string toLower(std::string_view text);
     static void trimLeft(std::string& text, std::string_view characters);
     static void trimRight(std::string& text, std::string_view characters);
     // As trimRight, but a parenthesis behind a backslash stays.

@@ -1,9 +1,10 @@
 #include "pdf/MediaTypes.h"
 
 #include <algorithm>
-#include <cctype>
 #include <iterator>
 #include <string>
+
+#include "der/TokHelp.h"
 
 namespace {
 struct Row {
@@ -215,10 +216,7 @@ constexpr Row Rows[] = {
 }
 
 std::string_view mediaType(std::string_view extension) {
-    std::string word = " ";
-    std::ranges::transform(extension, std::back_inserter(word),
-                           [](unsigned char c) { return std::tolower(c); });
-    word += ' ';
+    const std::string word = " " + CTokHelp::toLower(extension) + " ";
     const auto* const row = std::ranges::find_if(Rows, [&](const Row& candidate) {
         return candidate.extensions.find(word) != std::string_view::npos;
     });

@@ -3,7 +3,6 @@
 #include <tiffio.h>
 
 #include <algorithm>
-#include <cctype>
 #include <memory>
 #include <vector>
 
@@ -230,8 +229,8 @@ int convertText(std::string_view file, const std::string& outputPath) {
 
 int convert_image_to_pdf(const std::string& inputPath, const std::string& outputPath) {
     if (!platform::isReadable(inputPath)) return CannotRead;
-    std::string extension = inputPath.substr(std::min(inputPath.rfind('.'), inputPath.size()));
-    std::ranges::transform(extension, extension.begin(), [](unsigned char c) { return std::tolower(c); });
+    const std::string extension =
+        CTokHelp::toLower(inputPath.substr(std::min(inputPath.rfind('.'), inputPath.size())));
     if (extension == ".tif" || extension == ".tiff") return convertTiff(inputPath, outputPath);
     const auto convert = extension == ".jpg" || extension == ".jpeg" ? convertJpeg
                          : extension == ".txt"                       ? convertText
