@@ -6,12 +6,6 @@
 
 namespace numbers {
 namespace {
-constexpr std::string_view Space = " \t\n\v\f\r";
-
-void skipSpace(std::string_view& text) {
-    text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
-}
-
 template <class T>
 std::optional<T> takeNumber(std::string_view& text) {
     std::string_view rest = text;
@@ -33,6 +27,10 @@ std::optional<Reference> takePair(std::string_view& text, std::string_view keywo
     text = rest.substr(keyword.size());
     return Reference{*objNum, *genNumber};
 }
+}
+
+void skipSpace(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
 }
 
 std::optional<int> take(std::string_view& text) {

@@ -9,6 +9,10 @@
 
 // Numbers and references in PDF text, read and written without the locale.
 namespace numbers {
+// White space as it stands in front of numbers and between values.
+constexpr std::string_view Space = " \t\n\v\f\r";
+void skipSpace(std::string_view& text);
+
 // Takes white space and a whole number from the front of the text. Nothing (and the text unchanged)
 // when there is none or it does not fit.
 std::optional<int> take(std::string_view& text);

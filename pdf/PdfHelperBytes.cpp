@@ -6,9 +6,8 @@
 #include "platform/Bytes.h"
 
 std::string_view CPdfHelper::Trim(std::string_view text) {
-    constexpr std::string_view Space = " \t\n\v\f\r";
-    text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
-    return text.substr(0, text.find_last_not_of(Space) + 1);
+    numbers::skipSpace(text);
+    return text.substr(0, text.find_last_not_of(numbers::Space) + 1);
 }
 
 std::string_view CPdfHelper::StripBrackets(std::string_view text, char open, char close) {

@@ -6,12 +6,11 @@
 
 namespace {
 constexpr std::string_view LineEnds = "\r\n";
-constexpr std::string_view CSpace = " \t\n\v\f\r";
 
 // Where the stream data of an object begin: behind ">>", "stream" and its line end. npos without stream.
 size_t streamData(std::string_view text) {
     for (size_t pos = text.find("stream"); pos != text.npos; pos = text.find("stream", pos + 1)) {
-        const size_t before = pos == 0 ? text.npos : text.find_last_not_of(CSpace, pos - 1);
+        const size_t before = pos == 0 ? text.npos : text.find_last_not_of(numbers::Space, pos - 1);
         if (before == text.npos || before == 0 || text.substr(before - 1, 2) != ">>") continue;
         return std::min(text.find_first_not_of(LineEnds, pos + 6), text.size());
     }
@@ -139,8 +138,8 @@ void CPdfObj::GetIdFromReference(std::string_view text) {
     auto objNum = numbers::take(text);
     if (!objNum) {
         // A key may stand in front.
-        text.remove_prefix(std::min(text.find_first_not_of(CSpace), text.size()));
-        text.remove_prefix(std::min(text.find_first_of(CSpace), text.size()));
+        numbers::skipSpace(text);
+        text.remove_prefix(std::min(text.find_first_of(numbers::Space), text.size()));
         objNum = numbers::take(text);
     }
     const auto genNumber = numbers::take(text);

@@ -20,14 +20,12 @@ constexpr size_t npos = std::string_view::npos;
 constexpr size_t MaxFileSize = 1'000'000'000;
 constexpr int MaxObjects = 500'000;
 
-constexpr std::string_view Space = " \t\n\v\f\r";
-
 bool isSpace(char c) {
-    return Space.find(c) != npos;
+    return numbers::Space.find(c) != npos;
 }
 
 size_t skipSpace(std::string_view text, size_t pos) {
-    return std::min(text.find_first_not_of(Space, pos), text.size());
+    return std::min(text.find_first_not_of(numbers::Space, pos), text.size());
 }
 
 // A keyword stands between white space; "trailer<<" and ">>startxref" are common too.
