@@ -20,8 +20,8 @@ constexpr size_t longestSignedCertificate = 20'000;
 std::vector<Bytes> entries(const std::vector<platform::CmsIssuerSerial>& parties) {
     std::vector<Bytes> result;
     for (const auto& party : parties)
-        result.push_back(
-            CASN1::encodeElement(0x30, {party.issuer, CASN1::encodeElement(CASN1::Integer, {party.serial})}));
+        result.push_back(CASN1::encodeElement(
+            CASN1::Sequence, {party.issuer, CASN1::encodeElement(CASN1::Integer, {party.serial})}));
     return result;
 }
 

@@ -60,8 +60,9 @@ bool CPKCS7::AddTimeStamp(Bytes& message, ByteView token, int signer) {
     for (const uint8_t* const end = path.back().end(); signer > 0 && c.before(end); --signer) c.next();
     if (signer != 0 || !c.before(path.back().end()) || !enter(0x30)) return false;
 
-    const Bytes values = CASN1::encodeElement(0x31, {token});
-    const Bytes attribute = CASN1::encodeElement(0x30, {CAsn1_Oid(tokenAttribute).getEncoding(), values});
+    const Bytes values = CASN1::encodeElement(CASN1::Set, {token});
+    const Bytes attribute =
+        CASN1::encodeElement(CASN1::Sequence, {CAsn1_Oid(tokenAttribute).getEncoding(), values});
     // Behind the attributes that are there, or as the first one behind all other fields.
     CASN1::Cursor last;
     for (const uint8_t* const end = path.back().end(); c.before(end); c.next()) last = c;

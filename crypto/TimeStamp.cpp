@@ -34,10 +34,12 @@ std::array<uint8_t, 8> makeNonce() {
 
 platform::Bytes buildRequest(const char* algorithm, platform::ByteView hash, platform::ByteView nonce) {
     constexpr uint8_t certificateWanted[] = {0x01, 0x01, 0xFF};
-    const auto imprint = CASN1::encodeElement(0x30, {CAsn1_AlgoIdent(CAsn1_Oid(algorithm)).getEncoding(),
-                                                     CAsn1_OctetString::of(hash).getEncoding()});
-    return CASN1::encodeElement(0x30, {CASN1::encodeInt(1), imprint,
-                                       CASN1::encodeElement(CASN1::Integer, {nonce}), certificateWanted});
+    const auto imprint = CASN1::encodeElement(
+        CASN1::Sequence,
+        {CAsn1_AlgoIdent(CAsn1_Oid(algorithm)).getEncoding(), CAsn1_OctetString::of(hash).getEncoding()});
+    return CASN1::encodeElement(
+        CASN1::Sequence,
+        {CASN1::encodeInt(1), imprint, CASN1::encodeElement(CASN1::Integer, {nonce}), certificateWanted});
 }
 
 // The token of a reply that grants one; empty for all others.

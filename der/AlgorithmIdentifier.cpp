@@ -31,7 +31,8 @@ bool CAsn1_AlgoIdent::encode() {
     if (!m_oid) return false;
     const std::span<const uint8_t> parameters =
         m_parameters ? m_parameters->getEncoding() : std::span<const uint8_t>();
-    m_data = CASN1::encodeElement(0x30, {m_oid->getEncoding(), parameters}, CASN1::Lengths::Steps128);
+    m_data =
+        CASN1::encodeElement(CASN1::Sequence, {m_oid->getEncoding(), parameters}, CASN1::Lengths::Steps128);
     return true;
 }
 
@@ -57,10 +58,10 @@ bool CAsn1_AlgoIdent_Params::encode() {
     const auto element = [](uint8_t identifier, std::initializer_list<std::span<const uint8_t>> parts) {
         return CASN1::encodeElement(identifier, parts, CASN1::Lengths::Steps128);
     };
-    const auto hash = element(0x30, {m_hashAlgorithm.getEncoding()});
-    const auto maskHash = element(0x30, {m_maskGenHash.getEncoding()});
-    const auto maskGeneration = element(0x30, {m_maskGenAlgorithm.getEncoding(), maskHash});
-    m_data = element(0x30, {element(0xA0, {hash}), element(0xA1, {maskGeneration}),
-                            element(0xA2, {m_saltLength.getEncoding()})});
+    const auto hash = element(CASN1::Sequence, {m_hashAlgorithm.getEncoding()});
+    const auto maskHash = element(CASN1::Sequence, {m_maskGenHash.getEncoding()});
+    const auto maskGeneration = element(CASN1::Sequence, {m_maskGenAlgorithm.getEncoding(), maskHash});
+    m_data = element(CASN1::Sequence, {element(0xA0, {hash}), element(0xA1, {maskGeneration}),
+                                       element(0xA2, {m_saltLength.getEncoding()})});
     return true;
 }

@@ -250,7 +250,8 @@ std::vector<uint8_t> CASN1::encodeElement(uint8_t identifier,
 
     std::vector<uint8_t> out;
     out.reserve(length + 10);
-    out.push_back(identifier);
+    const bool isConstructed = identifier == Sequence || identifier == Set;
+    out.push_back(isConstructed ? identifier | 0x20 : identifier);
     if (length < 0x80) {
         out.push_back(static_cast<uint8_t>(length));
     } else {

@@ -132,7 +132,7 @@ public:
     static int getExtensionType(std::string_view dotted);
     static int getAttributeType(std::string_view dotted);
 
-    // Writing. The parts are joined to the content of one element.
+    // Writing. The parts are joined to the content of one element, whose identifier octet may be a Tag.
     static std::vector<uint8_t> encodeElement(uint8_t identifier,
                                               std::initializer_list<std::span<const uint8_t>> parts,
                                               Lengths lengths = Lengths::Der);

@@ -9,8 +9,8 @@ CAsn1_Attribute::CAsn1_Attribute(const CAsn1_Oid& type, const CAsn1Base& value)
         fail();
         return;
     }
-    const auto values = CASN1::encodeElement(0x31, {value.getEncoding()});
-    m_data = CASN1::encodeElement(0x30, {type.getEncoding(), values});
+    const auto values = CASN1::encodeElement(CASN1::Set, {value.getEncoding()});
+    m_data = CASN1::encodeElement(CASN1::Sequence, {type.getEncoding(), values});
 }
 
 CAsn1_Attribute CAsn1_Attribute::fromText(std::string_view type, int valueKind, std::string_view text) {

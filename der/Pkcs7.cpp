@@ -27,7 +27,8 @@ bool CAsn1_Pkcs7::encode() {
     if (!m_signedData && !m_envelopedData) return false;
     const auto data = m_signedData ? m_signedData->getEncoding() : m_envelopedData->getEncoding();
     const auto content = CASN1::encodeElement(0xA0, {data}, CASN1::Lengths::Steps128);
-    m_data = CASN1::encodeElement(0x30, {m_contentType->getEncoding(), content}, CASN1::Lengths::Steps128);
+    m_data = CASN1::encodeElement(CASN1::Sequence, {m_contentType->getEncoding(), content},
+                                  CASN1::Lengths::Steps128);
     return true;
 }
 
@@ -95,7 +96,8 @@ CAsn1_OctetString placeholder(const CAsn1_PublicKey& key) {
     if (!key.isEC()) return CAsn1_OctetString::of(std::vector<uint8_t>(static_cast<size_t>(bits / 8)));
     const std::vector<uint8_t> zeros(static_cast<size_t>((bits ? bits : largestCurve) / 8 + 1));
     const auto number = CASN1::encodeElement(CASN1::Integer, {zeros});
-    return CAsn1_OctetString::of(CASN1::encodeElement(0x30, {number, number}, CASN1::Lengths::Steps128));
+    return CAsn1_OctetString::of(
+        CASN1::encodeElement(CASN1::Sequence, {number, number}, CASN1::Lengths::Steps128));
 }
 
 // Messages carry an ECDSA value as a SEQUENCE of its two numbers.
@@ -107,7 +109,7 @@ std::vector<uint8_t> ecdsaSequence(std::span<const uint8_t> plain) {
         return CASN1::encodeElement(CASN1::Integer, {std::span(positive).first(sign), octets});
     };
     const size_t half = plain.size() / 2;
-    return CASN1::encodeElement(0x30, {number(plain.first(half)), number(plain.subspan(half))});
+    return CASN1::encodeElement(CASN1::Sequence, {number(plain.first(half)), number(plain.subspan(half))});
 }
 
 }  // namespace

@@ -22,15 +22,15 @@ const CAsn1_Oid& dataType() {
 }  // namespace
 
 CAsn1_ContentInfo CAsn1_ContentInfo::detached() {
-    return CAsn1_ContentInfo(
-        std::span<const uint8_t>(CASN1::encodeElement(0x30, {dataType().getEncoding()}, Steps128)));
+    return CAsn1_ContentInfo(std::span<const uint8_t>(
+        CASN1::encodeElement(CASN1::Sequence, {dataType().getEncoding()}, Steps128)));
 }
 
 CAsn1_ContentInfo CAsn1_ContentInfo::embedding(std::span<const uint8_t> content) {
     const auto octets = CASN1::encodeElement(CASN1::OctetString, {content}, Steps128);
     const auto wrapped = CASN1::encodeElement(0xA0, {octets}, Steps128);
-    return CAsn1_ContentInfo(
-        std::span<const uint8_t>(CASN1::encodeElement(0x30, {dataType().getEncoding(), wrapped}, Steps128)));
+    return CAsn1_ContentInfo(std::span<const uint8_t>(
+        CASN1::encodeElement(CASN1::Sequence, {dataType().getEncoding(), wrapped}, Steps128)));
 }
 
 bool CAsn1_ContentInfo::decode() {
@@ -94,10 +94,11 @@ bool CAsn1_Pkcs7_Sd::encode() {
     std::vector<uint8_t> certificates, crls;
     if (!m_certificates.empty()) certificates = writeList(0xA0, m_certificates);
     if (!m_crls.empty()) crls = writeList(0xA1, m_crls);
-    m_data = CASN1::encodeElement(0x30,
-                                  {CAsn1_Int(m_version).getEncoding(), writeList(0x31, m_digestAlgorithms),
-                                   m_content->getEncoding(), certificates, crls, writeList(0x31, m_signers)},
-                                  Steps128);
+    m_data =
+        CASN1::encodeElement(CASN1::Sequence,
+                             {CAsn1_Int(m_version).getEncoding(), writeList(CASN1::Set, m_digestAlgorithms),
+                              m_content->getEncoding(), certificates, crls, writeList(CASN1::Set, m_signers)},
+                             Steps128);
     return true;
 }
 

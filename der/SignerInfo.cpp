@@ -3,8 +3,9 @@
 #include <utility>
 
 CAsn1_IssuerAndSerial::CAsn1_IssuerAndSerial(const CAsn1_Cert& certificate)
-    : CAsn1_IssuerAndSerial(std::span<const uint8_t>(CASN1::encodeElement(
-          0x30, {certificate.getIssuer(), certificate.getSerialNumber()}, CASN1::Lengths::Steps255))) {}
+    : CAsn1_IssuerAndSerial(std::span<const uint8_t>(
+          CASN1::encodeElement(CASN1::Sequence, {certificate.getIssuer(), certificate.getSerialNumber()},
+                               CASN1::Lengths::Steps255))) {}
 
 bool CAsn1_IssuerAndSerial::decode() {
     CASN1::Cursor c;
@@ -74,7 +75,7 @@ bool CAsn1_SignerInfo::encode() {
         return object ? object->getEncoding() : std::span<const uint8_t>();
     };
     m_data = CASN1::encodeElement(
-        0x30,
+        CASN1::Sequence,
         {CAsn1_Int(1).getEncoding(), part(m_id), part(m_digestAlgorithm), part(m_signedAttributes),
          part(m_signatureAlgorithm), part(m_signature), part(m_unsignedAttributes)},
         CASN1::Lengths::Steps255);

@@ -6,8 +6,8 @@ using platform::HashAlg;
 
 CAsn1_IssuerSerial::CAsn1_IssuerSerial(const CAsn1_Cert& certificate) : CAsn1Base(CASN1::Sequence) {
     const auto directoryName = CASN1::encodeElement(0xA4, {certificate.getIssuer()});
-    const auto names = CASN1::encodeElement(0x30, {directoryName});
-    m_data = CASN1::encodeElement(0x30, {names, certificate.getSerialNumber()});
+    const auto names = CASN1::encodeElement(CASN1::Sequence, {directoryName});
+    m_data = CASN1::encodeElement(CASN1::Sequence, {names, certificate.getSerialNumber()});
 }
 
 // SHA-256 is the default and its name could be left out, but always was written.
@@ -20,7 +20,7 @@ CAsn1_EssCertIdV2::CAsn1_EssCertIdV2(const CAsn1_AlgoIdent& hashAlgorithm, const
                                      const CAsn1_IssuerSerial& issuerSerial)
     : CAsn1Base(CASN1::Sequence) {
     const auto certificateId = CASN1::encodeElement(
-        0x30, {hashAlgorithm.getEncoding(), hash.getEncoding(), issuerSerial.getEncoding()});
-    const auto certificates = CASN1::encodeElement(0x30, {certificateId});
-    m_data = CASN1::encodeElement(0x30, {certificates});
+        CASN1::Sequence, {hashAlgorithm.getEncoding(), hash.getEncoding(), issuerSerial.getEncoding()});
+    const auto certificates = CASN1::encodeElement(CASN1::Sequence, {certificateId});
+    m_data = CASN1::encodeElement(CASN1::Sequence, {certificates});
 }
