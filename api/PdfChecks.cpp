@@ -105,7 +105,7 @@ int checkSignature(CPdf& pdf, int index, CVerifyMsg::Options options, Report kin
     }
     // An update behind the signed bytes leaves the signature alone, but not what the reader sees.
     if (result != CVerifyMsg::unreadable && options.checks & CVerifyMsg::integrity &&
-        !pdf.ShowsSignedPages(index))
+        !(result & CVerifyMsg::badSignature) && !pdf.ShowsSignedPages(index))
         result |= static_cast<int>(0x80000000 | CVerifyMsg::badSignature);
     if (result != CVerifyMsg::unreadable && options.checks & checkName &&
         !isSigner(signer, signerName(pdf, index)))

@@ -215,9 +215,14 @@ bool CPdf::ReadSections(size_t lastSection) {
         return readable;
     };
     if (!read(m_lastTrailer)) return false;
+    // Sections end at their own "startxref". Thousands of them that all reach to the end of the file would
+    // take hours.
+    size_t room = 10 * m_content.size();
     for (int prev = m_lastTrailer.GetPrev(); prev > 0 && seen.insert(prev).second;) {
         CPdfTrailer trailer;
         RetrievePdfTrailer(trailer, prev);
+        if (trailer.GetContentLen() > room) return false;
+        room -= trailer.GetContentLen();
         read(trailer);
         size = std::max(size, trailer.GetSize());
         prev = trailer.GetPrev();

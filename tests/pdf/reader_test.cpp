@@ -86,6 +86,16 @@ TEST(PdfReader, RefusesWhatItCannotRead) {
     EXPECT_EQ(openBytes(changed("/Root 1 0 R", "")), -1060);
     EXPECT_EQ(openBytes(changed("/Root 1 0 R", "/Root 9 0 R")), -1061);
 
+    // Sections without an end, each naming the one before: reading them all would take hours.
+    std::string endless = onePage();
+    size_t section = endless.rfind("xref\n0 ");
+    for (int i = 0; i < 10'000; ++i) {
+        const std::string prev = std::to_string(section);
+        section = endless.size();
+        endless += "xref\n0 0\ntrailer\n<</Root 1 0 R/Size 6/Prev " + prev + ">>\n";
+    }
+    EXPECT_EQ(openBytes(endless + "startxref\n" + std::to_string(section) + "\n%%EOF\n"), -1018);
+
     const std::string file = folder.write("plain.pdf", onePage());
     qpdf({"--encrypt", "a", "b", "256", "--", file, folder.file("locked.pdf")});
     EXPECT_EQ(CPdf().Open(folder.file("locked.pdf")), -1021);
