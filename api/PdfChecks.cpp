@@ -80,6 +80,8 @@ int checkSignature(CPdf& pdf, int index, CVerifyMsg::Options options, Report kin
             return PdfError::noPkcs1Value;
         }
         signer.assign(certificate.begin(), certificate.end());
+        // Nothing else in such a signature says when; without a time, expired certificates would pass.
+        if (!options.signingTime) options.signingTime = platform::fileTimeNow();
         result = CVerifyMsg::CheckSignPKCS1Detached(signer, CASN1::Cursor(bytesOf(value)).content(), content,
                                                     options);
     } else {
