@@ -81,10 +81,9 @@ int GetSignatureField(const char* path, int signatureIndex, const char* field, c
 API_ALIAS(GetSignatureField);
 
 int GetSignatureBlob(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
-    constexpr int tooLong = -22;
     std::string bytes;
     const int result = CPdfDoc::GetSignatureBlob(textOf(path), signatureIndex, bytes);
-    return deliver(result, bytes, data, length, tooLong);
+    return deliver(result, bytes, data, length, PdfError::badRanges);
 }
 
 int GetSignaturePKCS7(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
