@@ -6,6 +6,7 @@
 #include "der/TokHelp.h"
 #include "pdf/Flate.h"
 #include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
 
 namespace {
 
@@ -14,12 +15,7 @@ using lab::get;
 // A page that `signer` signed with a time stamp.
 std::string signedBy(int signer) {
     const std::string page = get().file("inspect.pdf"), output = get().file("inspected.pdf");
-    lab::writeFile(get().file("inspect.raw"),
-                   platform::bytesOf("%PDF-1.5\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n"
-                                     "2 0 obj\n<</Type/Pages/Kids[3 0 R]/Count 1>>\nendobj\n3 0 obj\n"
-                                     "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]>>\nendobj\n"
-                                     "trailer\n<</Root 1 0 R/Size 4>>\n"));
-    lab::run({"qpdf", get().file("inspect.raw"), page});
+    lab::writeFile(page, platform::bytesOf(lab::onePagePdf("Hello")));
     EXPECT_EQ(SignPDFDocument2008(page.c_str(), output.c_str(), signer, "Approved", "K\xF6ln", nullptr,
                                   nullptr, nullptr, 1, nullptr, 0, nullptr, nullptr, 0, 0),
               0);

@@ -4,6 +4,7 @@
 
 #include "api/cordelapi.h"
 #include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
 
 namespace {
 
@@ -22,20 +23,8 @@ void write(const std::string& name, const std::string& content) {
     std::ofstream(file(name)) << content;
 }
 
-// A page with a line of text; qpdf adds the cross-reference table.
 std::string document() {
-    if (!std::filesystem::exists(file("page.pdf"))) {
-        write(
-            "raw.pdf",
-            "%PDF-1.5\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n"
-            "2 0 obj\n<</Type/Pages/Kids[3 0 R]/Count 1>>\nendobj\n"
-            "3 0 obj\n<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R"
-            "/Resources<</Font<</F1 5 0 R>>>>>>\nendobj\n"
-            "4 0 obj\n<</Length 40>>\nstream\nBT /F1 12 Tf 72 720 Td (An invoice) Tj ET\nendstream\nendobj\n"
-            "5 0 obj\n<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>\nendobj\n"
-            "trailer\n<</Root 1 0 R/Size 6>>\n");
-        lab::run({"qpdf", "--static-id", file("raw.pdf"), file("page.pdf")});
-    }
+    write("page.pdf", lab::onePagePdf("An invoice"));
     return file("page.pdf");
 }
 

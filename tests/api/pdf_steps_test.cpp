@@ -5,6 +5,7 @@
 
 #include "api/cordelapi.h"
 #include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
 
 // Signing in steps, and what is done to documents beside signing.
 
@@ -17,18 +18,9 @@ std::string file(const std::string& name) {
 }
 
 std::string document(const std::string& name = "steps.pdf") {
-    const std::string text = "BT /F1 12 Tf 72 720 Td (An invoice) Tj ET";
-    std::ofstream(file("steps.raw"))
-        << "%PDF-1.4\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n"
-           "2 0 obj\n<</Type/Pages/Kids[3 0 R]/Count 1>>\nendobj\n"
-           "3 0 obj\n<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R"
-           "/Resources<</Font<</F1 5 0 R>>>>>>\nendobj\n4 0 obj\n<</Length "
-        << text.size() << ">>\nstream\n"
-        << text
-        << "\nendstream\nendobj\n"
-           "5 0 obj\n<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>\nendobj\ntrailer\n<</Root 1 0 R/Size "
-           "6>>\n";
-    lab::run({"qpdf", "--static-id", file("steps.raw"), file(name)});
+    // A portfolio takes no cover above this version.
+    const std::string page = lab::onePagePdf("An invoice").replace(0, 8, "%PDF-1.4");
+    lab::writeFile(file(name), platform::bytesOf(page));
     return file(name);
 }
 
@@ -120,7 +112,7 @@ TEST(PdfTools, ChangeTheDocumentItself) {
     int count = 1;
     ASSERT_EQ(SearchSigPos_PDFDocument(pdf.c_str(), &count, hits, "n"), 0);
     EXPECT_EQ(count, 1);
-    EXPECT_EQ(hits[0].y, 720);
+    EXPECT_EQ(hits[0].y, 700);
 
     EXPECT_EQ(AddFormFields(nullptr, nullptr, 0, 0, 0, 0, 0, 0), -1008);
     EXPECT_EQ(AddFormFields(pdf.c_str(), nullptr, 1, 0, 0, 0, 0, 0), -1008);

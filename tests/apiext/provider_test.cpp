@@ -7,6 +7,7 @@
 #include "apiext/src/Text.h"
 #include "platform/Files.h"
 #include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
 
 using namespace cordelapi;
 using namespace cordelapi::core;
@@ -88,12 +89,7 @@ TEST_F(Provider, SignsFilesDetachedAndEnveloped) {
 }
 
 TEST_F(Provider, SignsPdfDocumentsWithAllTheirTexts) {
-    const wxString input = document("raw.pdf",
-                                    "%PDF-1.5\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n"
-                                    "2 0 obj\n<</Type/Pages/Kids[3 0 R]/Count 1>>\nendobj\n"
-                                    "3 0 obj\n<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]>>\nendobj\n"
-                                    "trailer\n<</Root 1 0 R/Size 4>>\n%%EOF\n");
-    lab::run({"qpdf", text::path(input), lab::get().file("page.pdf")});
+    const wxString input = document("page.pdf", lab::onePagePdf("Hello"));
 
     CSignatureFormFieldElement line;
     line.setContent("SIG:DATEUTC");
@@ -116,8 +112,8 @@ TEST_F(Provider, SignsPdfDocumentsWithAllTheirTexts) {
     // Visible and invisible, without and with a time stamp.
     for (int kind : {1, 3, 5, 7}) {
         descriptor.setProperties(kind);
-        const auto status = m_provider.SignDocument(path("page.pdf"), path("signed.pdf"), &descriptor,
-                                                    signer(lab::p256), session.get());
+        const auto status =
+            m_provider.SignDocument(input, path("signed.pdf"), &descriptor, signer(lab::p256), session.get());
         ASSERT_EQ(status.getErrorCode(), 0) << kind << " " << text::utf8(status.getErrorDescription());
         EXPECT_TRUE(lab::pdfSignaturesValid(output)) << kind;
         EXPECT_TRUE(lab::pdfSound(output)) << kind;
@@ -133,8 +129,8 @@ TEST_F(Provider, SignsPdfDocumentsWithAllTheirTexts) {
     }
 
     m_provider.SetAddDSSInformationToPDF(true);
-    const auto status = m_provider.SignDocument(path("page.pdf"), path("signed.pdf"), &descriptor,
-                                                signer(lab::p256), session.get());
+    const auto status =
+        m_provider.SignDocument(input, path("signed.pdf"), &descriptor, signer(lab::p256), session.get());
     EXPECT_EQ(status.getErrorCode(), -1409);
     EXPECT_EQ(status.getSeverity(), 4);  // no document could be signed, so the server stops
 }
