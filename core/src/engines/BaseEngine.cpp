@@ -59,13 +59,10 @@ int CBaseEngine::Start(bool silent, const wxString& pin) {
     return result;
 }
 
-int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
-    const auto log = [this](event::Severity severity, event::Module module, unsigned key) {
-        m_core->LogEvent(severity, module, CMsg::Text(key));
-    };
+// False when the issuers are to be added to signatures, and their folder is missing.
+bool CBaseEngine::ConfigureProvider() {
     const auto* modes = m_config->GetSignatureMode();
     const auto* pdf = m_config->GetPDFSignatureAttributes();
-
     if (m_config->GetProxySetting()->isActivated()) m_provider->SetProxySettings(m_config->GetProxySetting());
 
     const wxString issuers = modes->IsAddCertChainToSignature() ? modes->GetSSLCAPath() : wxString();
@@ -78,11 +75,20 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
     m_provider->SetAddDSSInformationToPDF(pdf->IsAddDSSInfos());
     m_provider->SetAddCACertDSSInformationToPDF(AddsIssuers(*pdf, m_certificate.get()));
     if (pdf->IsAddDSSInfos()) m_provider->SetDssInfosOCSPRetryCount(pdf->GetDssInfosOCSPRetryCount());
+    return addChain || !modes->IsAddCertChainToSignature();
+}
+
+int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
+    const auto log = [this](event::Severity severity, event::Module module, unsigned key) {
+        m_core->LogEvent(severity, module, CMsg::Text(key));
+    };
+    const auto* modes = m_config->GetSignatureMode();
+    const bool issuersFound = ConfigureProvider();
 
     if (IsTimestampInstance()) {
         const bool needsServer = modes->GetPDFMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP ||
                                  modes->GetBinaryMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP;
-        if (needsServer && pdf->GetTimestampURL().empty()) {
+        if (needsServer && m_config->GetPDFSignatureAttributes()->GetTimestampURL().empty()) {
             log(event::Fatal, event::Configuration, 10393);
             return EngineMisconfigured;
         }
@@ -99,7 +105,7 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
         log(event::Fatal, event::SignatureSession, 10177);
         return EngineUnsupported;
     }
-    if (modes->IsAddCertChainToSignature() && !addChain) {
+    if (!issuersFound) {
         log(event::Error, event::SignatureSession, 10462);
         return EngineMisconfigured;
     }

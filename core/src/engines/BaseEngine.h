@@ -83,6 +83,7 @@ private:
         bool stopsCore = false;
     };
 
+    bool ConfigureProvider();
     int OpenSession(bool silent, const wxString& pin);
     std::unique_ptr<cordelapi::core::CSignSession> OpenCardSession(bool silent, const wxString& pin);
     FSmartCardInfos DescribeCard();
