@@ -6,6 +6,7 @@ namespace cordelapi::core {
 class CSignatureDescriptor;
 }
 
+// What a document is, by its name.
 enum FileType {
     FileHidden = 1,  // the name begins with a point
     FilePdf = 2,

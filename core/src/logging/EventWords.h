@@ -6,8 +6,8 @@
 
 namespace event {
 
+// Events as people read them.
 const char* SeverityWord(Severity severity);
-// In the current message language.
-wxString ModuleWord(Module module);
+wxString ModuleWord(Module module);  // in the current message language
 
 }
