@@ -66,13 +66,16 @@ NetError TcpStream::connect(const std::string& host, int port, milliseconds time
 
     auto end = Clock::now() + timeout;
     NetError result = NetError::io;
-    for (const addrinfo* at = found; at; at = at->ai_next) {
+    int untried = 0;
+    for (const addrinfo* at = found; at; at = at->ai_next) ++untried;
+    for (const addrinfo* at = found; at; at = at->ai_next, --untried) {
         TcpStream attempt(::socket(at->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
         if (attempt.fd_ < 0) continue;
         if (::connect(attempt.fd_, at->ai_addr, at->ai_addrlen) != 0) {
             if (errno != EINPROGRESS) continue;
-            auto left = std::chrono::ceil<milliseconds>(end - Clock::now());
-            result = waitFor(attempt.fd_, POLLOUT, left);
+            // A silent address leaves time for the next ones.
+            auto share = std::chrono::ceil<milliseconds>(end - Clock::now()) / untried;
+            result = waitFor(attempt.fd_, POLLOUT, share);
             if (result != NetError::none) continue;
             int error = 0;
             socklen_t size = sizeof error;
