@@ -172,6 +172,10 @@ TEST(SignatureChecks, PdfWithLaterUpdates) {
     EXPECT_EQ(update(2, "<</Type/Pages/Kids[]/Count 0>>"), "80000001");
     EXPECT_EQ(update(1, "<</Type/Catalog/Pages 8 0 R/AcroForm<</SigFlags 3/Fields[4 0 R]>>>>"), "80000001");
 
+    // The signature again, at a place that its ranges don't leave out.
+    const size_t signature = text.find("<</Type/Sig/");
+    EXPECT_EQ(update(5, text.substr(signature, text.find("\nendobj", signature) - signature)), "FFFFFFEA");
+
     // What this library itself adds leaves the signature valid.
     const auto twice = file("visible.pdf");
     ASSERT_EQ(SignPDFDocumentVisible(pdf.c_str(), twice.c_str(), 1, 0, 50, 50, 200, 80, lab::rsa, 0, "", "",
