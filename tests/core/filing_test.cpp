@@ -58,6 +58,16 @@ TEST_F(Filing, DocumentJoinsItsSignatureFile) {
     EXPECT_EQ(Text("in/sub/a.txt"), "-");
 }
 
+TEST_F(Filing, SignatureOfAnotherDocumentStays) {
+    Write("out/sub/a", "other document");
+    Write("out/sub/a.txt", "its signature");
+    Write("out/sub/a.txt.txt", "signature");
+    EXPECT_FALSE(filing::Store(*m_core, Document(), Path("out/sub/a.txt.txt"), SignedDetached));
+    EXPECT_EQ(Text("out/sub/a.txt"), "its signature");
+    EXPECT_EQ(Text("out/sub/a.txt.txt"), "-");
+    EXPECT_EQ(Text("err/sub/a.txt"), "document");
+}
+
 TEST_F(Filing, SourceGoesOnlyWhenItsSignedCopyIsThere) {
     EXPECT_FALSE(filing::Store(*m_core, Document(), Path("out/sub/a.txt"), SignedInPdf));
     EXPECT_EQ(Text("err/sub/a.txt"), "document");

@@ -29,6 +29,17 @@ bool Move(const platform::Path& from, const platform::Path& to) {
     return moved;
 }
 
+// Somebody hands in "a.txt" and "a.txt.p7s": the second must not replace the signature that the first has
+// got.
+bool IsSignatureOfAnother(const platform::Path& target, const platform::Path& signedFile) {
+    platform::Path other = target;
+    if (target.extension() != signedFile.extension() || !platform::fileFacts(target) ||
+        !platform::fileFacts(other.replace_extension()))
+        return false;
+    logger.error(target.native(), " is the signature of another document and stays");
+    return true;
+}
+
 // The error folder holds the only copy of a document: one that stands in the way becomes "name (2).pdf". The
 // same document, tried once more, is simply replaced.
 bool KeepOlder(const platform::Path& newer, const platform::Path& older) {
@@ -82,7 +93,9 @@ bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, 
     const bool signedApart = processingMode == SignedDetached || processingMode == TimestampedApart;
     const bool isSigned = !signedFile.empty() && platform::fileFacts(PathOf(signedFile));
     if (isSigned && platform::isSameFile(source, target)) return true;
-    if (isSigned && (signedApart ? Move(source, target) : ::unlink(source.c_str()) == 0)) return true;
+    if (isSigned && (signedApart ? !IsSignatureOfAnother(target, PathOf(signedFile)) && Move(source, target)
+                                 : ::unlink(source.c_str()) == 0))
+        return true;
     core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
     // A signature without its document is of no use, and beside an older one it would be wrong.
     if (isSigned && signedApart && (platform::fileFacts(source) || !platform::fileFacts(target)))
