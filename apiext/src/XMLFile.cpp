@@ -1,23 +1,118 @@
 #include "apiext/src/XMLFile.h"
 
-#include <wx/log.h>
-#include <wx/mstream.h>
+#include <expat.h>
+#include <wx/strconv.h>
 #include <wx/xml/xml.h>
 
-#include <algorithm>
+#include <climits>
+#include <vector>
 
 namespace cordelapi::core {
 
+namespace {
+
+// wxXmlDocument::Load takes quadratic time for many attributes or line breaks, and wx frees nested elements
+// by recursion: a small file that a document brings along could hold up or end the server.
+class TreeBuilder {
+public:
+    std::unique_ptr<wxXmlDocument> build(platform::ByteView content) {
+        if (content.size() > INT_MAX) return nullptr;
+        const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreate(nullptr),
+                                                                                  XML_ParserFree);
+        m_parser = parser.get();
+        XML_SetUserData(m_parser, this);
+        XML_SetElementHandler(m_parser, startElement, endElement);
+        XML_SetCharacterDataHandler(m_parser, characters);
+        XML_SetUnknownEncodingHandler(m_parser, findEncoding, nullptr);
+        XML_SetDefaultHandler(m_parser, [](void*, const char*, int) {});  // entities of the file stay closed
+        const auto* text = reinterpret_cast<const char*>(content.data());
+        const bool whole = XML_Parse(m_parser, text, int(content.size()), true) == XML_STATUS_OK;
+        return whole ? std::move(m_document) : nullptr;
+    }
+
+private:
+    static constexpr size_t mostNested = 1000;
+
+    struct Open {
+        wxXmlNode* node;
+        wxXmlNode* lastChild = nullptr;
+    };
+
+    static void startElement(void* self, const char* name, const char** attributes) {
+        static_cast<TreeBuilder*>(self)->start(name, attributes);
+    }
+    static void endElement(void* self, const char*) {
+        auto& builder = *static_cast<TreeBuilder*>(self);
+        builder.endText();
+        builder.m_open.pop_back();
+    }
+    static void characters(void* self, const char* text, int length) {
+        static_cast<TreeBuilder*>(self)->m_text.append(text, size_t(length));
+    }
+
+    // Those beyond Unicode, ISO-8859-1 and ASCII.
+    static int findEncoding(void*, const char* name, XML_Encoding* encoding) {
+        const wxCSConv converter(wxString::FromUTF8(name));
+        if (!converter.IsOk()) return XML_STATUS_ERROR;
+        for (int i = 0; i < 256; ++i) {
+            const char octet = char(i);
+            wchar_t character = 0;
+            encoding->map[i] = converter.ToWChar(&character, 1, &octet, 1) == 1 ? int(character) : -1;
+        }
+        encoding->data = nullptr;
+        encoding->convert = nullptr;
+        encoding->release = nullptr;
+        return XML_STATUS_OK;
+    }
+
+    void start(const char* name, const char** attributes) {
+        endText();
+        if (m_open.size() >= mostNested) {
+            XML_StopParser(m_parser, false);
+            return;
+        }
+        auto* node = new wxXmlNode(wxXML_ELEMENT_NODE, wxString::FromUTF8(name), {},
+                                   int(XML_GetCurrentLineNumber(m_parser)));
+        wxXmlAttribute* last = nullptr;
+        for (; *attributes; attributes += 2) {
+            auto* attribute =
+                new wxXmlAttribute(wxString::FromUTF8(attributes[0]), wxString::FromUTF8(attributes[1]));
+            last ? last->SetNext(attribute) : node->SetAttributes(attribute);
+            last = attribute;
+        }
+        append(node);
+        m_open.push_back({node});
+    }
+
+    // White space between elements is no content.
+    void endText() {
+        if (m_text.find_first_not_of(" \t\r\n") != std::string::npos)
+            append(new wxXmlNode(wxXML_TEXT_NODE, "text", wxString::FromUTF8(m_text)));
+        m_text.clear();
+    }
+
+    void append(wxXmlNode* node) {
+        if (m_open.empty()) {
+            m_document->SetRoot(node);
+            return;
+        }
+        Open& parent = m_open.back();
+        node->SetParent(parent.node);
+        parent.lastChild ? parent.lastChild->SetNext(node) : parent.node->SetChildren(node);
+        parent.lastChild = node;
+    }
+
+    XML_Parser m_parser = nullptr;
+    std::unique_ptr<wxXmlDocument> m_document = std::make_unique<wxXmlDocument>();
+    std::vector<Open> m_open;
+    std::string m_text;
+};
+
+}
+
 std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file) {
     const auto content = platform::readFile(file);
-    // Documents bring such files along. wx frees nested elements by recursion, so a million of them would end
-    // the server; no more can be nested than there are tags.
-    constexpr auto mostTags = 50'000;
-    if (!content || std::ranges::count(*content, '<') > mostTags) return nullptr;
-    wxLogNull quiet;
-    wxMemoryInputStream stream(content->data(), content->size());
-    auto document = std::make_unique<wxXmlDocument>();
-    return document->Load(stream) && document->GetRoot() ? std::move(document) : nullptr;
+    return content ? TreeBuilder().build(*content) : nullptr;
 }
 
 }

@@ -117,10 +117,10 @@ TEST(FileSignSettings, FileOverridesWhatItNames) {
     EXPECT_EQ(settings.getSignHashAlgo(), "SHA-512");
     EXPECT_FALSE(ReadFileSignSettings("/nowhere/settings.xml", settings));
 
-    for (const int depth : {20'000, 1'000'000}) {  // read or refused, but survived
+    for (const int depth : {500, 1'000'000}) {  // read or refused, but survived
         std::string nested = "<signaturesettings>";
         for (int i = 0; i < depth; ++i) nested += "<a>";
         for (int i = 0; i < depth; ++i) nested += "</a>";
-        EXPECT_EQ(read(nested + "</signaturesettings>", settings), depth < 50'000) << depth;
+        EXPECT_EQ(read(nested + "</signaturesettings>", settings), depth < 1000) << depth;
     }
 }

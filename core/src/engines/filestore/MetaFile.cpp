@@ -1,9 +1,23 @@
 #include "core/src/engines/filestore/MetaFile.h"
 
-#include <wx/tokenzr.h>
 #include <wx/xml/xml.h>
 
+#include <algorithm>
+#include <string_view>
+
 #include "apiext/src/XMLFile.h"
+
+namespace {
+
+// Takes away what stands before the first of these separators, or all when there is none.
+std::wstring_view cut(std::wstring_view& text, const wchar_t* separators) {
+    const size_t end = std::min(text.find_first_of(separators), text.size());
+    const std::wstring_view piece = text.substr(0, end);
+    text.remove_prefix(std::min(end + 1, text.size()));
+    return piece;
+}
+
+}
 
 std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
     const auto content = platform::readFile(file);
@@ -12,13 +26,18 @@ std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
     const wxString text(reinterpret_cast<const char*>(content->data()), wxConvAuto(wxFONTENCODING_ISO8859_1),
                         content->size());
     MetaFile result;
-    for (wxString line : wxStringTokenize(text, "\r\n", wxTOKEN_STRTOK)) {
-        line.Trim();
-        if (line.StartsWith(";") || !line.Contains("|")) continue;
-        const wxArrayString fields = wxStringTokenize(line, "|", wxTOKEN_RET_EMPTY_ALL);
-        wxString* const targets[] = {&result.reason, &result.location, &result.recipient, &result.subject,
-                                     &result.body};
-        for (size_t i = 0; i < std::min(fields.size(), std::size(targets)); ++i) *targets[i] = fields[i];
+    std::wstring_view rest(text.wc_str(), text.length());
+    while (!rest.empty()) {
+        std::wstring_view line = cut(rest, L"\r\n");
+        line = line.substr(0, line.find_last_not_of(L" \t\v\f") + 1);
+        if (line.starts_with(L';') || line.find(L'|') == line.npos) continue;
+        for (wxString* target :
+             {&result.reason, &result.location, &result.recipient, &result.subject, &result.body}) {
+            const bool isLast = line.find(L'|') == line.npos;
+            const std::wstring_view field = cut(line, L"|");
+            target->assign(field.data(), field.size());
+            if (isLast) break;
+        }
     }
     return result;
 }
