@@ -16,7 +16,5 @@ void ConsoleLogger::LogEvent(event::Severity severity, event::Module module, con
     line += std::string(event::SeverityWord(severity)) + " [" + utf8(event::ModuleWord(module)) + "] ";
     line += utf8(message);
     if (!file.empty()) line += " (" + utf8(file) + ")";
-    for (char& c : line)
-        if (c == '\n' || c == '\r') c = ' ';  // one event, one line
-    std::cout << line + "\n" << std::flush;
+    std::cout << event::OneLine(line) + "\n" << std::flush;
 }

@@ -53,8 +53,8 @@ const Keywords hashAlgorithm{{{CConfiguration::SHA1, "SHA-1"},
                               {CConfiguration::SHA384, "SHA-384"},
                               {CConfiguration::SHA512, "SHA-512"},
                               {CConfiguration::RIPEMD160, "RIPEMD-160"}},
-                             CConfiguration::SHA1,
-                             "SHA-1"};
+                             CConfiguration::SHA256,
+                             "SHA-256"};
 
 const Keywords language{{{CConfiguration::GERMAN, "GERMAN"},
                          {CConfiguration::ENGLISH, "ENGLISH"},

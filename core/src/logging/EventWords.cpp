@@ -1,5 +1,7 @@
 #include "core/src/logging/EventWords.h"
 
+#include <algorithm>
+
 #include "core/src/core/Msg.h"
 
 namespace event {
@@ -52,6 +54,12 @@ wxString ModuleWord(Module module) {
             return CMsg::Text(10395);
     }
     return "UNKNOWN";
+}
+
+std::string OneLine(std::string text) {
+    std::ranges::replace_if(
+        text, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    return text;
 }
 
 }

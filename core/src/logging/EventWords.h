@@ -2,6 +2,8 @@
 
 #include <wx/string.h>
 
+#include <string>
+
 #include "core/src/logging/Event.h"
 
 namespace event {
@@ -9,5 +11,8 @@ namespace event {
 // Events as people read them.
 const char* SeverityWord(Severity severity);
 wxString ModuleWord(Module module);  // in the current message language
+
+// UTF-8 text of an event without its line breaks: a document's name must not look like an event of its own.
+std::string OneLine(std::string text);
 
 }
