@@ -159,9 +159,10 @@ int Run(const Options& options, const sigset_t& ending) {
 
     if (!core.GetConfig()->IsAutostart())
         std::cerr << "QMService: auto-start is off in " << context.GetConfigfile().utf8_str() << "\n";
-    // Nobody can start it again from outside, so a server that has stopped signing says so by ending.
+    // Without a console nobody can start it again, so a server that has stopped signing says so by ending.
     const timespec second{1, 0};
-    while (core.GetStatus() == QuillmarkCore::Running || core.GetStatus() == QuillmarkCore::Paused)
+    while (core.GetStatus() == QuillmarkCore::Running || core.GetStatus() == QuillmarkCore::Paused ||
+           core.IsRemoteConsoleRunning())
         if (::sigtimedwait(&ending, nullptr, &second) > 0) return Ended;
     std::cerr << "QMService: not signing; the events above say why\n";
     return NotSigning;

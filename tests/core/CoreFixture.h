@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/logging/ILogTarget.h"
@@ -22,6 +23,11 @@ struct Recorder : ILogTarget {
     }
     std::vector<wxString> Take() { return std::exchange(messages, {}); }
 };
+
+// The configuration in force, to be changed by a test.
+inline Quillmark::Configuration::CConfiguration& Settings(const QuillmarkCore& core) {
+    return const_cast<Quillmark::Configuration::CConfiguration&>(*core.GetConfig());
+}
 
 // A core with a home of its own and the lab's certificates: rsa, p256 and others, one of them expired.
 class Core : public testing::Test {

@@ -42,11 +42,11 @@ protected:
         StartApp();
         m_core->SetTimestampInstance(false);
         m_core->SelectCertificate(std::move(m_core->GetCertificates().at(lab::rsa)));
-        m_modes = m_core->GetConfig()->GetSignatureMode();
+        m_modes = Settings(*m_core).GetSignatureMode();
         m_modes->SetPDFMode(Modes::PDF_SIG);
         m_modes->SetBinaryMode(Modes::SMIME_DETACHED);
         m_modes->SetCheckSignature(false);
-        m_core->GetConfig()->GetPDFSignatureAttributes()->SetTimestampURL(lab::get().tsaUrl());
+        Settings(*m_core).GetPDFSignatureAttributes()->SetTimestampURL(lab::get().tsaUrl());
     }
     ~BaseEngine() override { ::unsetenv("TMPDIR"); }
 
@@ -177,15 +177,16 @@ TEST_F(BaseEngine, FailureLeavesOlderResultsAndTheSourceAlone) {
 
     // Documents that can't be examined are not handed out.
     m_modes->SetCheckSignature(true);
+    ASSERT_EQ(Start(), EngineSuccess);
     EXPECT_EQ(Sign("a.pdf", lab::onePagePdf("page")), EngineNoSession);
     EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
-    EXPECT_EQ(m_engine.GetTotalProcessed(), 2);
-    EXPECT_EQ(m_engine.GetTotalFailed(), 2);
+    EXPECT_EQ(m_engine.GetTotalProcessed(), 1);
+    EXPECT_EQ(m_engine.GetTotalFailed(), 1);
 
     // Nor are documents without the time stamp that was asked for.
     m_modes->SetCheckSignature(false);
     m_modes->SetPDFMode(Modes::PDF_TIMESTAMP_SIG);
-    m_core->GetConfig()->GetPDFSignatureAttributes()->SetTimestampURL("");
+    Settings(*m_core).GetPDFSignatureAttributes()->SetTimestampURL("");
     ASSERT_EQ(Start(), EngineSuccess);
     EXPECT_EQ(Sign("a.pdf", lab::onePagePdf("page")), EngineNotRunning);
     EXPECT_EQ(m_result.message, CMsg::Text(10393));
@@ -250,7 +251,7 @@ TEST_F(BaseEngine, StartSaysWhyItFails) {
     EXPECT_EQ(Start(), EngineSuccess);
     EXPECT_FALSE(m_engine.GetSessionStart().IsValid());
     m_modes->SetBinaryMode(Modes::SMIME_TIMESTAMP);
-    m_core->GetConfig()->GetPDFSignatureAttributes()->SetTimestampURL("");
+    Settings(*m_core).GetPDFSignatureAttributes()->SetTimestampURL("");
     EXPECT_EQ(Start(), EngineMisconfigured);
     EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10393)));
 }

@@ -141,6 +141,9 @@ TEST_F(ConfigFile, ReadsEditedFilesGenerously) {
         // unknown words and odd numbers
         {"<core><cspmode>certstore</cspmode></core>", [](auto& c) { return c.GetCSPMode(); }, 1},
         {"<CORE><CspMode>windows_certstore</CspMode></CORE>", [](auto& c) { return c.GetCSPMode(); }, 0},
+        {"<core><digestalgo>SHA256</digestalgo></core>", [](auto& c) { return c.GetDigestAlgo(); },
+         CConfiguration::SHA256},
+        {"<core><digestalgo/></core>", [](auto& c) { return c.GetDigestAlgo(); }, CConfiguration::SHA256},
         {"<core><signature><pdfsignature><signaturefield><anchor/></signaturefield></pdfsignature></"
          "signature>"
          "</core>",

@@ -56,7 +56,7 @@ TEST_F(Core, SearchesTheCertificateThatItStartsWith) {
     EXPECT_FALSE(m_core->SearchAutoStartCert(CConfiguration::VALID_FIRST_QESCERT));
 
     const auto bySerial = [&](const wxString& serial) {
-        m_core->GetConfig()->SetAutostartCertificate(serial);
+        Settings(*m_core).SetAutostartCertificate(serial);
         m_events.Take();
         return m_core->SearchAutoStartCert(CConfiguration::CERT_SERIALNUMBER);
     };
@@ -84,25 +84,32 @@ TEST_F(Core, NewConfigurationOpensTheKeySourceAgainWhereItMayHaveChanged) {
     EXPECT_THAT(update(CConfiguration::PKCS12), Contains(CMsg::Text(10246)));
 
     ASSERT_TRUE(std::filesystem::remove(m_home / "config2.xml"));
-    m_core->GetConfig()->SetEmailThreshold(2);
+    Settings(*m_core).SetEmailThreshold(2);
     EXPECT_TRUE(m_core->SaveConfig());
     m_core->LoadConfig(true);
-    EXPECT_EQ(m_core->GetConfig()->GetEmailThreshold(), 2);
+    EXPECT_EQ(Settings(*m_core).GetEmailThreshold(), 2);
 }
 
-TEST_F(Core, StartsAloneAndAgain) {
-    for (const char* folder : {"in", "out", "error"}) platform::makeFolders(m_home / folder);
-    const std::string home = m_home.string();
-    const std::string text =
-        "<configuration><core><cspmode>WINDOWS_CERTSTORE</cspmode><session><autostart><active>true</active>"
-        "<searchstrategy>VALID_FIRST_CERT</searchstrategy></autostart></session></"
-        "core><filestoreengine><folders>"
-        "<in>" +
-        home + "/in</in><out>" + home + "/out</out><error>" + home +
-        "/error</error>"
-        "</folders></filestoreengine></configuration>";
-    ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(text)));
-    m_core->StartApp(true);
+// Signs alone with the first valid certificate, from folders of its own.
+class CoreAlone : public Core {
+protected:
+    void StartAlone(const std::string& sections = "") {
+        for (const char* folder : {"in", "out", "error"}) platform::makeFolders(m_home / folder);
+        const std::string home = m_home.string();
+        const std::string text =
+            "<configuration><filestoreengine><folders><in>" + home + "/in</in><out>" + home +
+            "/out</out><error>" + home +
+            "/error</error></folders></filestoreengine><core><cspmode>WINDOWS_CERTSTORE</cspmode>"
+            "<session><autostart><active>true</active><searchstrategy>VALID_FIRST_CERT</searchstrategy>"
+            "</autostart></session>" +
+            sections + "</core></configuration>";
+        ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(text)));
+        m_core->StartApp(true);
+    }
+};
+
+TEST_F(CoreAlone, StartsAndStartsAgain) {
+    StartAlone();
     ASSERT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
     EXPECT_FALSE(m_core->IsTimestampInstance());
 
@@ -116,6 +123,67 @@ TEST_F(Core, StartsAloneAndAgain) {
     std::filesystem::remove(m_home / "in");
     EXPECT_EQ(m_core->Start(), QuillmarkCore::Failure);
     EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);
+}
+
+TEST_F(CoreAlone, SignsWithNoOtherKeyThanTheConfiguredOne) {
+    StartApp();
+    const std::shared_ptr<const CCertRaw> selected = std::move(m_core->GetCertificates().at(lab::rsa));
+    for (const char* source : {"PKCS#12", "VORLUND_CSP"}) {
+        m_core->SelectCertificate(nullptr);
+        StartAlone("<cspmode>" + std::string(source) + "</cspmode>");
+        EXPECT_NE(m_core->GetStatus(), QuillmarkCore::Running) << source;
+        EXPECT_FALSE(m_core->GetCertificate()) << source;
+        m_core->SelectCertificate(selected);
+        EXPECT_EQ(m_core->Start(true), QuillmarkCore::Failure) << source;
+    }
+}
+
+TEST_F(CoreAlone, OnlyTimeStampsNeedNoCertificate) {
+    const auto start = [this](const std::string& modes) {
+        m_core->SelectCertificate(nullptr);
+        m_core->SetTimestampInstance(true);
+        StartAlone("<signature><mapping>" + modes + "</mapping><pdfsignature><tsa>http://localhost/</tsa>" +
+                   "</pdfsignature></signature>");
+        EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Running) << modes;
+        return m_core->GetCertificate() != nullptr;
+    };
+    EXPECT_TRUE(start("<pdf>PDF_SIG</pdf><binary>SMIME_TIMESTAMP</binary>"));
+    EXPECT_TRUE(start("<pdf>SMIME_TIMESTAMP</pdf><xml>SMIME_DETACHED</xml>"));
+    EXPECT_FALSE(start("<pdf>SMIME_TIMESTAMP</pdf><binary>SMIME_TIMESTAMP</binary><xml>MOVE</xml>"));
+}
+
+TEST_F(CoreAlone, StopDuringAStartIsNotLost) {
+    StartAlone();
+    struct : Recorder {
+        QuillmarkCore* core = nullptr;
+        void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+            if (message.StartsWith(CMsg::Text(10132).BeforeFirst('%'))) core->Stop();
+        }
+    } stopper;
+    stopper.core = m_core.get();
+    m_core->RegisterEventLogger(&stopper);
+    EXPECT_EQ(m_core->Start(true), QuillmarkCore::Failure);
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);
+    m_core->UnregisterEventLogger(&stopper);
+    EXPECT_EQ(m_core->Start(true), QuillmarkCore::Success);
+}
+
+TEST_F(Core, BrokenFileLeavesTheConfigurationInForce) {
+    StartApp("<logging><threshold><email>FATAL</email></threshold></logging>");
+    const std::string broken = "<configuration><core>";
+    ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(broken)));
+    m_core->LoadConfig(true);
+    EXPECT_EQ(m_core->GetConfig()->GetEmailThreshold(), 4);
+    EXPECT_EQ(platform::textOf(*platform::readFile(m_home / "config2.xml")), broken);
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10219)));
+}
+
+TEST_F(Core, KnowsTheDeliveredPassword) {
+    CConfiguration config(&*m_context);  // a new one, with the delivered console
+    CRemoteConnDescriptor& console = *config.GetRemoteConnDescriptor();
+    EXPECT_TRUE(console.HasDeliveredPassword());
+    console.SetUsers({{"administrator", "another"}});
+    EXPECT_FALSE(console.HasDeliveredPassword());
 }
 
 TEST_F(Core, WithoutOperatorNothingIsConfirmed) {

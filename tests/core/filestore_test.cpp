@@ -25,7 +25,7 @@ protected:
     }
 
     int Initialize(FilestoreEngine& engine) {
-        auto& settings = *m_core->GetConfig()->GetFilestoreProperties();
+        auto& settings = *Settings(*m_core).GetFilestoreProperties();
         settings.SetInputdir((m_home / "in").string());
         settings.SetOutputdir((m_home / "out").string());
         settings.SetErrordir((m_home / "err").string());
@@ -149,9 +149,34 @@ TEST_F(Filestore, MetaFiles) {
     EXPECT_FALSE(ReadCsvMetaFile(m_home / "missing"));
 }
 
+// Documents bring them along, so reading takes time in step with their size.
+TEST_F(Filestore, MetaFilesOfMillionsOfPieces) {
+    const auto repeat = [](const std::string& piece, size_t times) {
+        std::string text;
+        for (size_t i = 0; i < times; ++i) text += piece;
+        return text;
+    };
+    const auto start = std::chrono::steady_clock::now();
+    const std::string separators(2'000'000, '|'), breaks(2'000'000, '\n');
+    EXPECT_EQ(ReadCsvMetaFile(Write("meta", "a" + separators))->reason, "a");
+    EXPECT_EQ(ReadCsvMetaFile(Write("meta", breaks + "b|"))->reason, "b");
+    std::string attributes;
+    for (int i = 0; i < 200'000; ++i) attributes += " a" + std::to_string(i) + "='1'";
+    EXPECT_TRUE(ReadXmlMetaFile(Write("meta", "<MetaInformation" + attributes + "/>")));
+    const auto text = ReadXmlMetaFile(
+        Write("meta", "<MetaInformation><Reason>c" + breaks + "d</Reason></MetaInformation>"));
+    ASSERT_TRUE(text);
+    EXPECT_EQ(text->reason.length(), breaks.size() + 2);
+    EXPECT_TRUE(
+        ReadXmlMetaFile(Write("meta", "<MetaInformation>" + repeat("<x/>", 400'000) + "</MetaInformation>")));
+    EXPECT_FALSE(ReadXmlMetaFile(
+        Write("meta", repeat("<MetaInformation>", 100'000) + repeat("</MetaInformation>", 100'000))));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
+
 TEST_F(Filestore, RefusesFoldersThatMixItsDocumentsUp) {
     const auto complaints = [&](const char* in, const char* out, const char* error, const char* backup) {
-        auto& settings = *m_core->GetConfig()->GetFilestoreProperties();
+        auto& settings = *Settings(*m_core).GetFilestoreProperties();
         const auto folder = [&](const char* name) { return wxString((m_home / name).string()); };
         settings.SetInputdir(folder(in));
         settings.SetOutputdir(folder(out) + "/");
@@ -164,7 +189,7 @@ TEST_F(Filestore, RefusesFoldersThatMixItsDocumentsUp) {
         return events;
     };
     const wxString refusal = CMsg::Text(10094);
-    m_core->GetConfig()->GetFilestoreProperties()->SetBackupDocuments(false);
+    Settings(*m_core).GetFilestoreProperties()->SetBackupDocuments(false);
     EXPECT_THAT(complaints("in", "out", "err", "in"), IsEmpty());  // no backup is made
     fs::create_directory(m_home / "IN");
     EXPECT_THAT(complaints("in", "IN", "err", "bak"), ElementsAre(CMsg::Text(10408), refusal));
@@ -172,7 +197,7 @@ TEST_F(Filestore, RefusesFoldersThatMixItsDocumentsUp) {
     EXPECT_THAT(complaints("in", "out", "link", "bak"), ElementsAre(CMsg::Text(10409), refusal));
     EXPECT_THAT(complaints("in", "missing", "err", "bak"), ElementsAre(CMsg::Text(10174), refusal));
 
-    m_core->GetConfig()->GetFilestoreProperties()->SetBackupDocuments(true);
+    Settings(*m_core).GetFilestoreProperties()->SetBackupDocuments(true);
     EXPECT_THAT(complaints("in", "out", "err", "err"), IsEmpty());
     EXPECT_THAT(complaints("in", "out", "err", "out"), ElementsAre(CMsg::Text(10412), refusal));
 }

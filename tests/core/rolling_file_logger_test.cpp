@@ -9,6 +9,7 @@
 #include "core/src/logging/LogTargetFactory.h"
 #include "platform/Files.h"
 #include "platform/Time.h"
+#include "tests/core/CoreFixture.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -27,7 +28,7 @@ protected:
         m_context.emplace("App", "1.0", m_home.string());
         m_core.emplace(&*m_context);
         m_core->LoadConfig(false);
-        m_core->GetConfig()->SetLogLocation((m_home / "log").string());
+        Settings(*m_core).SetLogLocation((m_home / "log").string());
         platform::makeFolders(m_home / "log");
     }
     ~RollingFileLogger() override {
@@ -89,6 +90,11 @@ TEST_F(RollingFileLogger, WritesEntriesWholeAndAtOnce) {
     EXPECT_THAT(text,
                 EndsWith(" [WARNING] [Basisanwendung]\nFile: /in/a.pdf\nMessage: Prüfung %s für 5 €\n\n"));
     EXPECT_THAT(text, HasSubstr("|   Logfile created / reopened on "));
+
+    // A document's name can't write an event of its own.
+    Log(*logger, "a\r\n\n01.01.2026 10:00:00 [SUCCESS] [Signatur]\nMessage: forged");
+    EXPECT_THAT(Text("A-" + Day() + ".log"),
+                EndsWith("Message: a   01.01.2026 10:00:00 [SUCCESS] [Signatur] Message: forged\n\n"));
 }
 
 TEST_F(RollingFileLogger, GoesOnAfterTheDiskWasFull) {
@@ -120,7 +126,7 @@ TEST_F(RollingFileLogger, NewFileForANewDay) {
 }
 
 TEST_F(RollingFileLogger, UndatedFileGetsItsDateWhenTheDayIsOver) {
-    m_core->GetConfig()->SetCurrentLogFileWithoutTimestamp(true);
+    Settings(*m_core).SetCurrentLogFileWithoutTimestamp(true);
     GoTo(samoa);
     const std::string date = Day();
     Make("QM-" + date + ".log", 0);  // the name is taken
@@ -134,7 +140,7 @@ TEST_F(RollingFileLogger, UndatedFileGetsItsDateWhenTheDayIsOver) {
 }
 
 TEST_F(RollingFileLogger, UndatedFileOfAnEarlierRunIsArchivedAtStart) {
-    m_core->GetConfig()->SetCurrentLogFileWithoutTimestamp(true);
+    Settings(*m_core).SetCurrentLogFileWithoutTimestamp(true);
     Make("QM-current.log", 3 * day);
     const std::string archive = "QM-" + Day(platform::now().time - 3 * day) + ".log";
     Open();
@@ -144,7 +150,7 @@ TEST_F(RollingFileLogger, UndatedFileOfAnEarlierRunIsArchivedAtStart) {
 }
 
 TEST_F(RollingFileLogger, RemovesOnlyItsOwnOldFiles) {
-    m_core->GetConfig()->SetLogFileCleanUpDeadlineDays(2);
+    Settings(*m_core).SetLogFileCleanUpDeadlineDays(2);
     Make("QM-2020-01-01.log", 3 * day);
     Make("QM-2020-01-01-12.log", 3 * day);
     Make("QM-2020-01-02.log", day);

@@ -6,6 +6,7 @@
 class CCSPModuleDescriptor {
 public:
     Quillmark::Configuration::CPacePINCache* GetPacePINCache() { return &m_pacePINCache; }
+    const Quillmark::Configuration::CPacePINCache* GetPacePINCache() const { return &m_pacePINCache; }
 
     CONFIG_SETTING(wxString, GetName, SetName);  // the reader's alias
     CONFIG_SETTING(int, GetReaderId, SetReaderId, 0);

@@ -35,9 +35,14 @@ bool isKeyboardPIN() {
 }
 
 CConfiguration::CConfiguration(ApplicationContext* context)
-    : m_context(context), m_file(context->GetConfigfile()) {
+    : CConfiguration(context, context->GetConfigfile()) {
     platform::LogScope scope(logger, "CConfiguration::CConfiguration");
     if (!Restore()) createDefault();
+}
+
+std::shared_ptr<CConfiguration> CConfiguration::Read(ApplicationContext* context) {
+    const std::shared_ptr<CConfiguration> fresh(new CConfiguration(context, context->GetConfigfile()));
+    return fresh->Restore() ? fresh : nullptr;
 }
 
 wxString CConfiguration::GetAppname() const {

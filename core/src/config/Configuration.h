@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "apiext/src/ProxySettings.h"
@@ -28,6 +29,9 @@ class ApplicationContext;
 #define CONFIG_SECTION(type, getter, setter, ...) \
 public:                                           \
     type* getter() {                              \
+        return &m_##getter;                       \
+    }                                             \
+    const type* getter() const {                  \
         return &m_##getter;                       \
     }                                             \
     void setter(type section) {                   \
@@ -75,6 +79,8 @@ public:
     // context must outlive the configuration.
     explicit CConfiguration(ApplicationContext* context);
     explicit CConfiguration(const CConfiguration* source) : CConfiguration(*source) {}
+    // Reads the file anew; null when that can't be done, and nothing is written then.
+    static std::shared_ptr<CConfiguration> Read(ApplicationContext* context);
 
     bool Restore();
     bool Store();
@@ -84,6 +90,7 @@ public:
     wxString GetConfigFileName() const { return m_file; }
 
     std::vector<CSignaturePosition>& GetPositions() { return m_positions; }
+    const std::vector<CSignaturePosition>& GetPositions() const { return m_positions; }
     void AddPosition(CSignaturePosition position) { m_positions.push_back(std::move(position)); }
     // The last position that is marked as the default, or null.
     CSignaturePosition* GetDefaultSignaturePosition();
@@ -153,6 +160,7 @@ public:
     CONFIG_SECTION(CPKCS12ModuleDescriptor, GetPKCS12ModuleDescriptor, SetPKCS12ModuleDescriptor);
 
 private:
+    CConfiguration(ApplicationContext* context, const wxString& file) : m_context(context), m_file(file) {}
     void createDefault();
     void applyDefaults();
     void addShippedConsole();

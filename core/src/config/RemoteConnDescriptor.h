@@ -23,9 +23,13 @@ public:
 class CRemoteConnDescriptor {
 public:
     std::vector<Quillmark::Configuration::RemoteConnUser>& GetUsers() { return m_users; }
+    const std::vector<Quillmark::Configuration::RemoteConnUser>& GetUsers() const { return m_users; }
     // Leaves out an account whose name and password are there already, whatever their case.
     void AddUser(const Quillmark::Configuration::RemoteConnUser& user);
     void SetUsers(const std::vector<Quillmark::Configuration::RemoteConnUser>& users);
+
+    // Everybody knows it, so it opens the console to everybody.
+    bool HasDeliveredPassword() const;
 
     CONFIG_SETTING(int, GetPort, SetPortA, 7880);
     CONFIG_SETTING(bool, IsActivated, SetActivated, false);

@@ -5,6 +5,8 @@ class QuillmarkCore;
 // The remote console as the core sees it.
 class IRemoteConnector {
 public:
+    enum Status { New = 0, Running = 2, Stopped = 3 };
+
     virtual ~IRemoteConnector() = default;
     virtual void Initialize(QuillmarkCore* core) = 0;
     virtual bool Start() = 0;

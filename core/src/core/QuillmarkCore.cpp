@@ -51,14 +51,24 @@ void QuillmarkCore::StartApp(bool reloadConfig) {
     LogEvent(event::Success, event::BaseApplication, configfile, CMsg::Format(10206, configfile));
 
     const auto config = GetConfig();
-    if (config->GetRemoteConnDescriptor()->IsActivated())
-        logger.warn("the configuration activates the remote console, which this server does not have");
     m_useRemoteSign = config->GetRemoteSignDescriptor()->IsActivated();
 
     InitProvider();
     if (m_view) m_view->SetStatusText(CMsg::Text(10115));
     if (!m_useRemoteSign) InitCSP();
     if (config->IsAutostart()) DoAutostart();
+    StartRemoteConsole();
+}
+
+// Last of all: its connections use everything else.
+void QuillmarkCore::StartRemoteConsole() {
+    const auto config = GetConfig();
+    const CRemoteConnDescriptor& console = *config->GetRemoteConnDescriptor();
+    if (!console.IsActivated()) return;
+    if (console.HasDeliveredPassword())
+        logger.warn("the remote console still has an account with the delivered password: change it in ",
+                    cordelapi::text::utf8(config->GetConfigFileName()));
+    logger.warn("the configuration activates the remote console, which this server does not have");
 }
 
 void QuillmarkCore::ApplyLanguage() {
@@ -76,7 +86,10 @@ void QuillmarkCore::InitLoggers() {
     }
     m_configuredSlot.Set(nullptr);
     m_configuredLogger = CLogTargetFactory::GetLogger(GetConfig()->GetLoggerTypeId());
-    if (m_configuredLogger) m_configuredLogger->Initialize(this);
+    if (m_configuredLogger)
+        m_configuredLogger->Initialize(this);
+    else
+        logger.warn("events go to no log: there is no log target of type ", GetConfig()->GetLoggerTypeId());
     m_configuredSlot.Set(m_configuredLogger.get());
 }
 
@@ -111,8 +124,15 @@ void QuillmarkCore::SetSignatureProvider(std::unique_ptr<cordelapi::core::CSigna
 
 void QuillmarkCore::LoadConfig(bool reload) {
     if (reload || !GetConfig()) {
-        m_config = std::make_shared<CConfiguration>(m_context);
-        CMsg::m_iLanguage = GetConfig()->GetLanguage() != CConfiguration::ENGLISH;
+        // Only the first start may write defaults: a typing error must not replace what signs now.
+        const std::shared_ptr<const CConfiguration> fresh =
+            GetConfig() ? CConfiguration::Read(m_context) : std::make_shared<CConfiguration>(m_context);
+        if (fresh) {
+            m_config = fresh;
+            CMsg::m_iLanguage = fresh->GetLanguage() != CConfiguration::ENGLISH;
+        } else {
+            LogEvent(event::Error, event::BaseApplication, m_context->GetConfigfile(), CMsg::Text(10219));
+        }
     }
     CopySessionConstraint();
 }
@@ -128,7 +148,7 @@ void QuillmarkCore::SetSessionConstraint(int mode, long limit) {
     m_constraintLimit = limit;
 }
 
-bool QuillmarkCore::UpdateConfig(std::shared_ptr<CConfiguration> config, bool store) {
+bool QuillmarkCore::UpdateConfig(std::shared_ptr<const CConfiguration> config, bool store) {
     m_config = config;
     CopySessionConstraint();
     // A card or key file may have changed although its kind has not. Before StartApp there is none to open.
@@ -143,7 +163,7 @@ bool QuillmarkCore::SaveConfig() {
     const auto config = GetConfig();
     if (!config) return false;
     const wxString file = config->GetConfigFileName();
-    const bool stored = config->Store();
+    const bool stored = CConfiguration(*config).Store();
     if (stored)
         LogEvent(event::Success, event::BaseApplication, file, CMsg::Format(10399, file));
     else
@@ -172,10 +192,12 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
         ready = false;
     };
     if (m_useRemoteSign && !remoteCert) refuse(10426);
-    if (!m_useRemoteSign && !m_timestampInstance && !certificate) refuse(10218);
+    const bool needsKey = !m_useRemoteSign && !m_timestampInstance;
+    if (needsKey && (!certificate || !m_hasKeySource)) refuse(10218);
     if (!config) refuse(10219);
     if (!ready) return Failure;
 
+    const unsigned stops = m_stops;
     StopEngine();  // two engines would sign the same folder
     int running = Running;
     m_status.compare_exchange_strong(running, Stopped);
@@ -192,7 +214,13 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     }
     // Running from here on: the first document may already fail and stop the core while Start returns.
     const int before = m_status.exchange(Running);
-    if (engine->Start(silent, pin) != EngineSuccess) {
+    const bool started = engine->Start(silent, pin) == EngineSuccess;
+    if (m_stops != stops) {
+        m_status = Stopped;
+        engine->Stop();  // the other stop may have come before there was anything to end
+        return Failure;
+    }
+    if (!started) {
         running = Running;
         m_status.compare_exchange_strong(running, before);
         refuse(10280);
@@ -219,6 +247,7 @@ void QuillmarkCore::StopEngine() {
 
 int QuillmarkCore::Stop() {
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(10309));
+    ++m_stops;
     m_status = Stopped;
     if (m_view) m_view->RefreshState();
     if (const auto engine = m_engine.load()) engine->Stop();
@@ -274,6 +303,10 @@ wxDateTime QuillmarkCore::GetSessionStart() const {
 bool QuillmarkCore::IsRemoteSigningSupported() const {
     const auto engine = m_engine.load();
     return m_remoteConnector && engine && engine->AcceptsConsoleDocuments();
+}
+
+bool QuillmarkCore::IsRemoteConsoleRunning() const {
+    return m_remoteConnector && m_remoteConnector->GetStatus() == IRemoteConnector::Running;
 }
 
 int QuillmarkCore::RemoteUserSignDocument(const wxString& user, const wxString& document,

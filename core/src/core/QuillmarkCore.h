@@ -48,10 +48,13 @@ public:
     // What others may replace at any time is handed out shared: whoever works with it keeps it alive.
 
     // --- Configuration
+    // Reads the file when there is no configuration yet or `reload` says so. One that can't be read leaves
+    // the present configuration in force.
     void LoadConfig(bool reload);
-    bool UpdateConfig(std::shared_ptr<Quillmark::Configuration::CConfiguration> config, bool store);
+    // To change a setting: copy the configuration, change the copy and hand it in.
+    bool UpdateConfig(std::shared_ptr<const Quillmark::Configuration::CConfiguration> config, bool store);
     bool SaveConfig();
-    std::shared_ptr<Quillmark::Configuration::CConfiguration> GetConfig() const { return m_config; }
+    std::shared_ptr<const Quillmark::Configuration::CConfiguration> GetConfig() const { return m_config; }
     ApplicationContext* GetAppContext() const { return m_context; }
 
     // --- Signing
@@ -82,6 +85,7 @@ public:
     std::vector<std::unique_ptr<cordelapi::core::CCertRaw>> GetCertificates() const;
     std::unique_ptr<cordelapi::core::CCertRaw> SearchAutoStartCert(int strategy);
     int GetCSPMode() const { return m_cspMode; }
+    // It stays for the core's life once StartApp has returned.
     cordelapi::core::CSignatureProvider* GetSignatureProvider() const { return m_provider.get(); }
     void SetSignatureProvider(std::unique_ptr<cordelapi::core::CSignatureProvider> provider);
 
@@ -104,6 +108,8 @@ public:
     // --- Remote console
     // Whether the console may hand documents to the engine.
     bool IsRemoteSigningSupported() const;
+    // An operator can log in and start signing.
+    bool IsRemoteConsoleRunning() const;
     int RemoteUserSignDocument(const wxString& user, const wxString& document, SignResultDescriptor* result);
     void RemoteConnEstablished(const wxString& peer);
     void RemoteConnFinished();
@@ -125,6 +131,7 @@ public:
     ILogTarget* GetViewLog() const { return m_viewLog.get(); }
 
     // --- The operator, if there is one
+    // Before StartApp: other threads use it from then on.
     void SetView(std::unique_ptr<IBaseView> view);
     IBaseView* GetView() const { return m_view.get(); }
     // False without a view: what nobody has seen is not confirmed.
@@ -156,9 +163,11 @@ private:
     void ApplyLanguage();
     void InitLoggers();
     void InitProvider();
+    void StartRemoteConsole();
     void SetTitle(const wxString& title);
 
     bool InitCSP();
+    bool InitKeySource(int wanted);
     bool InitSmartcardModule();
     bool InitPKCS12File();
     void DoAutostart();
@@ -169,9 +178,10 @@ private:
 
     ApplicationContext* const m_context;  // the host's
     std::atomic<int> m_status = Constructed;
-    std::mutex m_starting;  // only ever tried: a second start does not wait for the first
+    std::mutex m_starting;              // only ever tried: a second start does not wait for the first
+    std::atomic<unsigned> m_stops = 0;  // a start sees by it that it was to be stopped meanwhile
 
-    std::atomic<std::shared_ptr<Quillmark::Configuration::CConfiguration>> m_config;
+    std::atomic<std::shared_ptr<const Quillmark::Configuration::CConfiguration>> m_config;
 
     std::unique_ptr<cordelapi::core::XMLErrorCodeResolver> m_errorCodes;
     std::unique_ptr<cordelapi::core::CAlgorithmSuitability> m_suitability;
@@ -179,12 +189,14 @@ private:
     std::atomic<std::shared_ptr<const cordelapi::core::CCertRaw>> m_certificate;
     std::atomic<std::shared_ptr<const CRemoteSignCertInfo>> m_remoteSignCert;
     std::atomic<std::shared_ptr<const CRemoteSignLogin>> m_remoteSignLogin;
-    int m_cspMode = 0;
+    std::mutex m_keySource;  // held while the provider is told where the key lies
+    std::atomic<int> m_cspMode = 0;
+    std::atomic<bool> m_hasKeySource = false;
     std::atomic<bool> m_useRemoteSign = false, m_remoteSignSynchron = false, m_remoteSignBatch = false;
     std::atomic<bool> m_timestampInstance = true;
 
-    int m_constraintMode = 5;
-    long m_constraintLimit = 0;
+    std::atomic<int> m_constraintMode = 5;
+    std::atomic<long> m_constraintLimit = 0;
 
     std::atomic<std::shared_ptr<ISignatureEngine>> m_engine;
     std::unique_ptr<IRemoteConnector> m_remoteConnector;

@@ -38,13 +38,15 @@ wxString QuillmarkCore::StartPacePINInput(int pinLength) {
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(10602));
     if (!m_view) return {};
     const auto config = GetConfig();
-    auto* card = config->GetCSPModuleDescriptor();
+    const auto* card = config->GetCSPModuleDescriptor();
     const auto certificate = GetCertificate();
     CPINEnterItem item(card->GetReaderId(), card->GetName(), card->GetPacePINCache()->isSavePIN(),
                        certificate.get());
     item.setPINLen(pinLength);
     if (!m_view->OpenPacePINEnterDialog(&item)) return {};
-    card->GetPacePINCache()->setSavePIN(item.isSaveToConfig());
+    const auto changed = std::make_shared<CConfiguration>(*config);
+    changed->GetCSPModuleDescriptor()->GetPacePINCache()->setSavePIN(item.isSaveToConfig());
+    m_config = changed;
     return item.getPIN();
 }
 

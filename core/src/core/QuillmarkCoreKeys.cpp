@@ -1,4 +1,7 @@
 // Where the signing key lies, and which certificate is used.
+#include <algorithm>
+#include <set>
+
 #include "apiext/src/HashAlgorithm.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/SmartcardModule.h"
@@ -48,6 +51,17 @@ bool Fits(const CCertRaw& cert, const SearchRule& rule) {
            (rule.qualified < 0 || cert.isQualified() == bool(rule.qualified));
 }
 
+// What isn't only time-stamped isn't signed at all. Converted images count as PDF files.
+bool NeedsNoCertificate(const CSignatureModeDescriptor& modes) {
+    using Mode = CSignatureModeDescriptor;
+    const int kinds[] = {modes.GetPDFMode(), modes.GetImageMode(), modes.GetXMLMode(), modes.GetBinaryMode(),
+                         modes.GetDigestMode()};
+    const std::set<int> keyless{Mode::SMIME_TIMESTAMP, Mode::IGNORED,    Mode::MOVE, Mode::COPY,
+                                Mode::CONVERT_IMAGE,   Mode::BINARY_MODE};
+    return std::ranges::count(kinds, Mode::SMIME_TIMESTAMP) > 0 &&
+           std::ranges::all_of(kinds, [&](int mode) { return keyless.contains(mode); });
+}
+
 // Stands for the one that the service picks.
 std::shared_ptr<const CRemoteSignCertInfo> AnyRemoteCert(int type) {
     const auto cert = std::make_shared<CRemoteSignCertInfo>();
@@ -73,13 +87,27 @@ std::shared_ptr<const CRemoteSignCertInfo> FindRemoteCert(IRemoteSignConnector& 
 }
 
 bool QuillmarkCore::InitCSP() {
+    const std::lock_guard lock(m_keySource);
     CSmartcardModule::SetLogLevel(0);
     const auto config = GetConfig();
-    const int wanted =
-        config->isCSPModeWithOpenSSL() ? config->GetCSPMode() : CSignatureProvider::CERTIFICATE_STORE;
+    m_hasKeySource = InitKeySource(config->isCSPModeWithOpenSSL() ? config->GetCSPMode()
+                                                                  : CSignatureProvider::CERTIFICATE_STORE);
+    return m_hasKeySource;
+}
+
+bool QuillmarkCore::InitKeySource(int wanted) {
     m_provider->SetSignCSPMode(wanted);
-    // The provider falls back to the certificate store when it can't serve the other two.
     m_cspMode = m_provider->GetSignCSPMode();
+    if (m_cspMode != wanted) {
+        // The provider has fallen back to the certificate store, whose keys nobody has chosen.
+        const auto config = GetConfig();
+        LogEvent(event::Error, event::SignatureSession,
+                 wanted == CSignatureProvider::PKCS12_FILE
+                     ? CMsg::Text(10510)
+                     : CMsg::Format(10276, config->GetCSPModuleDescriptor()->GetName()));
+        logger.error("this server has no module for the configured <cspmode>");
+        return false;
+    }
     if (m_cspMode == CSignatureProvider::SMARTCARD_MODULE) return InitSmartcardModule();
     if (m_cspMode == CSignatureProvider::PKCS12_FILE) return InitPKCS12File();
     LogEvent(event::Success, event::SignatureSession, CMsg::Text(10382));
@@ -164,8 +192,7 @@ void QuillmarkCore::DoAutostart() {
 void QuillmarkCore::AutostartLocal() {
     const auto config = GetConfig();
     const auto* modes = config->GetSignatureMode();
-    if (modes->GetPDFMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP ||
-        modes->GetBinaryMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP) {
+    if (NeedsNoCertificate(*modes)) {
         if (m_timestampInstance) Start();
         return;
     }
@@ -181,6 +208,10 @@ void QuillmarkCore::AutostartLocal() {
             LogEvent(event::Error, event::SignatureSession, file, CMsg::Text(problem));
             return;
         }
+    }
+    if (!m_hasKeySource) {  // the provider would offer the keys of another one
+        LogEvent(event::Error, event::SignatureSession, CMsg::Text(10218));
+        return;
     }
     const std::shared_ptr<const CCertRaw> cert =
         SearchAutoStartCert(config->GetAutostartCertificateSearchStrategy());

@@ -37,7 +37,7 @@ CBaseEngine::~CBaseEngine() = default;
 
 int CBaseEngine::Initialize(QuillmarkCore* core) {
     m_core = core;
-    m_config = core->GetConfig();
+    m_config = std::make_shared<Quillmark::Configuration::CConfiguration>(*core->GetConfig());
     m_provider = core->GetSignatureProvider();
     PrepareDescriptors();
     return EngineSuccess;
