@@ -105,10 +105,6 @@ int checkSignature(CPdf& pdf, int index, CVerifyMsg::Options options, Report kin
         }
         signer = CPKCS7::GetSignerCertEx(bytesOf(message), 0);
     }
-    // An update behind the signed bytes leaves the signature alone, but not what the reader sees.
-    if (result != CVerifyMsg::unreadable && options.checks & CVerifyMsg::integrity &&
-        !(result & CVerifyMsg::badSignature) && !pdf.ShowsSignedPages(index))
-        result |= static_cast<int>(0x80000000 | CVerifyMsg::badSignature);
     if (result != CVerifyMsg::unreadable && options.checks & checkName &&
         !isSigner(signer, signerName(pdf, index)))
         result |= static_cast<int>(0x80000000 | otherName);

@@ -69,7 +69,8 @@ int PDFAppendDSS(const char* inputPath, const char* outputPath, const pdf_dss_st
 /// Inflates, whatever its name says. A length of 0 means that the data are damaged or don't fit.
 void M_Deflate(const unsigned char* data, uint32_t length, unsigned char* output, uint32_t* outputLength) {
     if (!outputLength) return;
-    const auto inflated = flate::decode(platform::textOf(api::view(data, length)));
+    size_t room = *outputLength;
+    const auto inflated = flate::decode(platform::textOf(api::view(data, length)), room);
     if (!inflated || !api::copyBytes(platform::bytesOf(*inflated), output, outputLength, *outputLength))
         *outputLength = 0;
 }
@@ -150,9 +151,8 @@ int SearchSigPos_PDFDocument(const char* path, int* count, SigPosStruct* hits, c
         CPdf pdf;
         if (const int error = pdf.Open(path)) return error;
         std::vector<SigPosStruct> found;
-        const int result = SearchSigPos_PDFFile(pdf, text, found);
         const size_t room = hits ? static_cast<size_t>(std::max(*count, 0)) : 0;
-        found.resize(std::min(found.size(), room));
+        const int result = SearchSigPos_PDFFile(pdf, text, room, found);
         std::ranges::copy(found, hits);
         *count = static_cast<int>(found.size());
         return result;

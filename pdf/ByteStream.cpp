@@ -1,6 +1,8 @@
 #include "pdf/ByteStream.h"
 
 #include <algorithm>
+#include <limits>
+#include <stdexcept>
 
 void CByteStream::init(size_t oldContentSize) {
     m_bytes.clear();
@@ -16,6 +18,11 @@ void CByteStream::append(std::string_view bytes) {
 
 void CByteStream::setseek(size_t pos) {
     m_pos = std::min(pos, m_bytes.size());
+}
+
+int fileOffset(size_t offset) {
+    if (offset > std::numeric_limits<int>::max()) throw std::length_error("the PDF would exceed 2 GB");
+    return static_cast<int>(offset);
 }
 
 void CPdfXRefEntry::SetInUse(int offset) {

@@ -30,6 +30,9 @@ private:
     size_t m_oldContentSize = 0;
 };
 
+// A place in a file that is written. Throws std::length_error when a table could not name it.
+int fileOffset(size_t offset);
+
 // Where one object of an update lies in the file.
 class CPdfXRefEntry {
 public:

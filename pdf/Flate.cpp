@@ -6,30 +6,29 @@
 #include <stdexcept>
 
 namespace {
-constexpr size_t MaxDecoded = 256u << 20;
-
 Bytef* bytes(const char* data) {
     return reinterpret_cast<Bytef*>(const_cast<char*>(data));
 }
 }
 
-std::optional<std::string> flate::decode(std::string_view data) {
+std::optional<std::string> flate::decode(std::string_view data, size_t& room) {
     z_stream stream{};
     stream.next_in = bytes(data.data());
     stream.avail_in = static_cast<uInt>(data.size());
     if (inflateInit(&stream) != Z_OK) throw std::runtime_error("inflateInit");
 
-    std::string result(std::min(data.size() * 4 + 256, MaxDecoded), '\0');
+    std::string result(std::min(data.size() * 4 + 256, room), '\0');
     int state;
     while (true) {
         stream.next_out = bytes(result.data()) + stream.total_out;
         stream.avail_out = static_cast<uInt>(result.size() - stream.total_out);
         state = inflate(&stream, Z_NO_FLUSH);
-        if (state != Z_OK || stream.avail_out > 0 || result.size() == MaxDecoded) break;
-        result.resize(std::min(result.size() * 2, MaxDecoded));
+        if (state != Z_OK || stream.avail_out > 0 || result.size() == room) break;
+        result.resize(std::min(result.size() * 2, room));
     }
     result.resize(stream.total_out);
     inflateEnd(&stream);
+    room -= result.size();
     if (state != Z_STREAM_END) return std::nullopt;
     return result;
 }

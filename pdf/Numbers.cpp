@@ -18,11 +18,22 @@ std::optional<T> takeNumber(std::string_view& text) {
     return value;
 }
 
+// A comment counts as white space.
+void skipComments(std::string_view& text) {
+    skipSpace(text);
+    while (text.starts_with('%')) {
+        text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
+        skipSpace(text);
+    }
+}
+
 std::optional<Reference> takePair(std::string_view& text, std::string_view keyword) {
     std::string_view rest = text;
+    skipComments(rest);
     const auto objNum = take(rest);
+    skipComments(rest);
     const auto genNumber = take(rest);
-    skipSpace(rest);
+    skipComments(rest);
     if (!objNum || !genNumber || !rest.starts_with(keyword)) return std::nullopt;
     text = rest.substr(keyword.size());
     return Reference{*objNum, *genNumber};
@@ -50,17 +61,16 @@ std::vector<Reference> references(std::string_view text) {
     const size_t open = text.find('[');
     if (open == text.npos) return result;
     text = text.substr(open + 1);
-    text = text.substr(0, text.find(']'));
-    while (!text.empty()) {
+    while (true) {
+        skipComments(text);
+        if (text.empty() || text.starts_with(']')) return result;
         if (const auto reference = takePair(text, "R")) {
             result.push_back(*reference);
             continue;
         }
         // Something else, such as null: pass over it.
-        skipSpace(text);
-        text.remove_prefix(std::min(text.find_first_of(Space), text.size()));
+        text.remove_prefix(std::min(text.find_first_of(" \t\n\v\f\r]%"), text.size()));
     }
-    return result;
 }
 
 std::optional<Reference> objectHeader(std::string_view text) {

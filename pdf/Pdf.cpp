@@ -21,6 +21,7 @@ CPdfObj* CPdf::GetEntryObj(const CPdfObj* obj, std::string_view key) const {
 
 bool CPdf::set_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj) {
     m_signatures.reset();
+    m_pageNumbers.reset();
     return m_objects.try_emplace(objNum, std::move(obj)).second;
 }
 
@@ -28,12 +29,13 @@ bool CPdf::update_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj) {
     const auto found = m_objects.find(objNum);
     if (found == m_objects.end()) return false;
     m_signatures.reset();
+    m_pageNumbers.reset();
     found->second = std::move(obj);
     return true;
 }
 
 int CPdf::get_max_obj_num_from_map() const {
-    int highest = 0;
+    int highest = m_listed.empty() ? 0 : static_cast<int>(m_listed.size()) - 1;
     for (const auto& [key, obj] : m_objects) highest = std::max(highest, obj->GetObjNum());
     return highest;
 }
@@ -47,6 +49,7 @@ std::optional<CPdfDictEntry> CPdf::ReadDictionaryEntryWithInDict(const CPdfObj* 
 }
 
 void CPdf::AppendToContent(std::string_view bytes, CPdfObj* obj) {
-    if (obj) obj->SetFromPos(static_cast<int>(m_content.size()));
+    fileOffset(m_content.size() + bytes.size());
+    if (obj) obj->SetFromPos(GetPdfContentLen());
     m_content.append(bytes);
 }

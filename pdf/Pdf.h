@@ -96,6 +96,9 @@ public:
     // The data of a stream, inflated if need be; with any other filter as they stand. Nothing when damaged.
     std::optional<std::string> ReadStream(const CPdfObj& obj) const;
     void DebugShowObjectInfo() const;
+    // To be asked before bytes of the file are copied that it may name thousands of times. False when that
+    // is more than its size justifies, now and from then on.
+    bool Spend(size_t bytes) const;
 
     // --- PdfPages.cpp: catalog, page tree, new objects
 
@@ -110,7 +113,7 @@ public:
     // What the page draws, which may be spread over several streams. Nothing when one of them is damaged.
     std::optional<std::string> ReadPageContent(const CPdfObj& page) const;
     // From 1; 0 when the object is no page, or an error.
-    int GetPageNoFromObjRef(int objNum, int genNumber) const;
+    int GetPageNoFromObjRef(int objNum, int genNumber);
     CPdfObj* GetCatalog() const;
     CPdfObj* GetPageTree() const;  // null when there is none
     // Null when there is no form, or when it stands in the catalog.
@@ -160,8 +163,6 @@ public:
     int GetSignatureField(int index, SignatureField field, std::string& value);
     // The signed bytes.
     int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
-    // Whether the pages still look as they did when this signature was made. (PdfRevisions.cpp)
-    bool ShowsSignedPages(int index);
     // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING.
     int GetSignaturePKCS1(int index, std::string& der);
     // Its certificates in DER.
@@ -228,17 +229,22 @@ private:
 
     // PdfObjects.cpp
     bool RetrieveObjects();
+    size_t FindObjectEnd(size_t begin) const;
+    std::optional<size_t> ReadLength(const CPdfObj& obj) const;
     bool UnpackObjectStream(const CPdfObj& stream);
 
     std::string m_content;
     std::string m_fileName;
     ObjectMap m_objects;
+    std::vector<bool> m_listed;  // object numbers that a section of the file lists, in use or free
+    mutable size_t m_room = 0;   // what may still be unpacked
     // Texts of the objects that lie in object streams.
     std::vector<std::unique_ptr<std::string>> m_unpacked;
     CPdfTrailer m_lastTrailer;
     CPdfTrailer m_newTrailer;
     CByteStream m_stream;
-    std::optional<std::vector<CPdfObj*>> m_signatures;  // their widgets, once counted
+    std::optional<std::vector<CPdfObj*>> m_signatures;          // their widgets, once counted
+    std::optional<std::unordered_map<int, int>> m_pageNumbers;  // of the page objects, once counted
     int m_objNum = 0;
     int m_rootObjNum = 0;
     std::string m_ident;

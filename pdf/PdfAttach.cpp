@@ -1,6 +1,7 @@
 #include "pdf/PdfAttach.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
@@ -42,10 +43,10 @@ void append(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::string_view key
 void addToNameTree(CPdf& pdf, CPdfUpdate& update, const std::string& name, int objNum) {
     CPdfObj& names = openDictionary(pdf, update, update.Catalog(), "/Names");
     CPdfObj& tree = openDictionary(pdf, update, names, "/EmbeddedFiles");
-    const std::string pair = concat("(", name, ") ", objNum, " 0 R");
+    const std::string pair = concat(name, " ", objNum, " 0 R");
     if (tree.ReadDictionaryEntry("/Kids")) {
-        const CPdfObj& leaf = update.AddObject(
-            concat("<<\r\n/Limits [(", name, ") (", name, ")]\r\n/Names [", pair, "]\r\n>>"));
+        const CPdfObj& leaf =
+            update.AddObject(concat("<<\r\n/Limits [", name, " ", name, "]\r\n/Names [", pair, "]\r\n>>"));
         append(pdf, update, tree, "/Kids", concat(leaf.GetObjNum(), " 0 R"));
     } else {
         append(pdf, update, tree, "/Names", pair);
@@ -53,10 +54,22 @@ void addToNameTree(CPdf& pdf, CPdfUpdate& update, const std::string& name, int o
 }
 }
 
-std::string pdfFileName(const std::string& path) {
+PdfFileName::PdfFileName(const std::string& path) {
     const size_t separator = platform::lastSeparator(path);
-    return CPdfHelper::CreateLiteralEscapeSeq(
-        CTokHelp::utf8ToLatin1(separator == path.npos ? path : path.substr(separator + 1)));
+    std::string_view name(path);
+    name.remove_prefix(separator == path.npos ? 0 : separator + 1);
+    int replaced = 0;
+    latin1 = concat("(", CPdfHelper::CreateLiteralEscapeSeq(CTokHelp::utf8ToLatin1(name, &replaced)), ")");
+    unicode = latin1;
+    if (replaced == 0) return;
+    std::string bytes = "\xFE\xFF";
+    const auto add = [&](int unit) { bytes.append({static_cast<char>(unit >> 8), static_cast<char>(unit)}); };
+    while (!name.empty()) {
+        const int codePoint = CTokHelp::nextUtf8CodePoint(name);
+        if (codePoint >= 0x10000) add(0xD7C0 + (codePoint >> 10));
+        add(codePoint < 0x10000 ? codePoint : 0xDC00 | (codePoint & 0x3FF));
+    }
+    unicode = concat("<", CTokHelp::binToHex(platform::bytesOf(bytes)), ">");
 }
 
 int CPdfAttach::AttachFileToPDF(const std::string& pdfPath, const std::string& filePath,
@@ -72,7 +85,7 @@ int CPdfAttach::AttachFileToPDF(const std::string& pdfPath, const std::string& f
     CPdf pdf;
     if (const int error = pdf.Open(pdfPath)) return error;
     CPdfUpdate update(pdf);
-    const std::string name = pdfFileName(filePath);
+    const PdfFileName name(filePath);
     const std::string data = flate::encode(platform::textOf(*file));
     const int stream =
         update
@@ -83,13 +96,17 @@ int CPdfAttach::AttachFileToPDF(const std::string& pdfPath, const std::string& f
                               CPdfHelper::Time2AdobeDateString(facts->modified), ")\r\n/Size ", file->size(),
                               "\r\n>>\r\n>>\r\nstream\r\n", data, "\r\nendstream"))
             .GetObjNum();
-    const int specification = update
-                                  .AddObject(concat("<<\r\n/UF (", name, ")\r\n/EF <</F ", stream,
-                                                    " 0 R>>\r\n/Desc (", name, ")\r\n/Type /Filespec\r\n>>"))
-                                  .GetObjNum();
-    addToNameTree(pdf, update, name, specification);
-    pdf.WriteOld2ByteStream();
-    update.Write(true);
-    newPdf = pdf.GetByteStream();
+    const int specification =
+        update
+            .AddObject(concat("<<\r\n/UF ", name.unicode, "\r\n/EF <</F ", stream, " 0 R>>\r\n/Desc ",
+                              name.latin1, "\r\n/Type /Filespec\r\n>>"))
+            .GetObjNum();
+    addToNameTree(pdf, update, name.unicode, specification);
+    try {
+        update.Write(true);
+    } catch (const std::length_error&) {
+        return PdfError::tooLarge;
+    }
+    newPdf = concat(pdf.GetContent(), pdf.GetByteStream());
     return 0;
 }

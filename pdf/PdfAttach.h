@@ -9,5 +9,9 @@ public:
     static int AttachFileToPDF(const std::string& pdfPath, const std::string& filePath, std::string& newPdf);
 };
 
-// The last part of a path, escaped for a text in a PDF.
-std::string pdfFileName(const std::string& path);
+// A file's name without its folders, as strings of a PDF.
+struct PdfFileName {
+    explicit PdfFileName(const std::string& path);
+    std::string latin1;   // for /F and /Desc
+    std::string unicode;  // for /UF; UTF-16 when the other one lacks a letter
+};

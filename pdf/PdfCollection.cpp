@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <stdexcept>
 
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
@@ -153,14 +154,14 @@ std::optional<int> embed(CPdf& pdf, const Item& item, const std::string& key) {
                       data.size(), "\r\n/Filter /FlateDecode\r\n>>\r\nstream\r\n", data, "\r\nendstream"),
                CPdfObj::Plain)
             ->GetObjNum();
-    const std::string name = pdfFileName(item.fileName);
+    const PdfFileName name(item.fileName);
     const std::string description =
         CPdfHelper::CreateLiteralEscapeSeq(CTokHelp::utf8ToLatin1(item.description));
     return pdf
         .CreateObject(
             "",
             concat("/Type /Filespec\r\n/Name ( ", key, ")\r\n/Desc (", description, ")\r\n/EF <</F ", stream,
-                   " 0 R/UF ", stream, " 0 R >>\r\n/UF (", name, ")\r\n/F (", name, ")"),
+                   " 0 R/UF ", stream, " 0 R >>\r\n/UF ", name.unicode, "\r\n/F ", name.latin1),
             CPdfObj::Dictionary)
         ->GetObjNum();
 }
@@ -207,5 +208,9 @@ int CPdfCollection::CreateCollection(const std::string& outputPath, std::span<co
     copier.CopyObjects();
     pdf.CreateRoot(root);
     pdf.CreateIdent();
-    return scope.result(pdf.WriteNewFile() ? 0 : PdfError::noCollection);
+    try {
+        return scope.result(pdf.WriteNewFile() ? 0 : PdfError::noCollection);
+    } catch (const std::length_error&) {
+        return scope.result(PdfError::tooLarge);
+    }
 }

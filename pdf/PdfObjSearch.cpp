@@ -1,4 +1,5 @@
 #include "der/TokHelp.h"
+#include "pdf/PdfHelper.h"
 #include "pdf/PdfObj.h"
 
 // The search for a dictionary entry: one pass over the text, without building anything.
@@ -23,6 +24,29 @@ std::string fieldName(std::string_view value) {
         }
     }
     return std::string(value);
+}
+
+// Any character of a name may be written as #xx. Those that a name can hold as they are get this spelling.
+std::string plainName(std::string_view name) {
+    std::string plain;
+    for (size_t i = 0; i < name.size(); ++i) {
+        char c = name[i];
+        if (c == '#' && i + 2 < name.size() && CTokHelp::isHexDigit(name[i + 1]) &&
+            CTokHelp::isHexDigit(name[i + 2])) {
+            const char written = CPdfHelper::StringToHex(name.substr(i + 1, 2))[0];
+            if (std::isalnum(static_cast<uint8_t>(written))) {
+                c = written;
+                i += 2;
+            }
+        }
+        plain += c;
+    }
+    return plain;
+}
+
+bool isSameName(std::string_view name, std::string_view plain) {
+    return name == plain ||
+           (name.size() > plain.size() && name.find('#') != npos && plainName(name) == plain);
 }
 
 class Search {
@@ -114,7 +138,10 @@ std::optional<Value> Search::readName(size_t pos) const {
 
 // Numbers, references, true, null: all up to the next key or the end.
 std::optional<Value> Search::readSimple(size_t pos) const {
-    const size_t end = std::min(m_text.find_first_of(m_inArray ? "/>]" : "/>", pos), m_text.size());
+    const std::string_view ends = m_inArray ? "/>]%" : "/>%";
+    size_t end = m_text.find_first_of(ends, pos);
+    while (at(end, '%')) end = m_text.find_first_of(ends, skipComment(end));
+    end = std::min(end, m_text.size());
     auto value = endAt(pos, end);
     while (value && value->text.ends_with(' ')) {
         value->text.remove_suffix(1);
@@ -130,6 +157,10 @@ size_t Search::skipNested(size_t pos, char open, char close) const {
         const char c = m_text[pos];
         if (c == '(') {
             pos = skipString(pos);
+            continue;
+        }
+        if (c == '%') {
+            pos = skipComment(pos);
             continue;
         }
         ++pos;
@@ -213,7 +244,7 @@ std::optional<CPdfDictEntry> Search::find(std::string_view key, const CPdfObj::S
             case '/': {
                 if (options.depth == CPdfObj::TopLevel && angles > 2) break;
                 const size_t end = nameEnd(pos + 1);
-                if (pos < options.minPos || slice(pos + 1, end) != key) {
+                if (pos < options.minPos || !isSameName(slice(pos + 1, end), key)) {
                     // A name that stands as a value is a candidate like any key.
                     pos = end;
                     continue;
@@ -222,8 +253,10 @@ std::optional<CPdfDictEntry> Search::find(std::string_view key, const CPdfObj::S
                 if (!value) return std::nullopt;
                 const size_t length = value->text.starts_with('(') ? value->text.size() : value->end - pos;
                 if (options.maxLen > 0 && length > options.maxLen) return std::nullopt;
-                return CPdfDictEntry{key == "T" ? fieldName(value->text) : std::string(value->text), pos,
-                                     value->end};
+                return CPdfDictEntry{key == "T"                     ? fieldName(value->text)
+                                     : value->text.starts_with('/') ? plainName(value->text)
+                                                                    : std::string(value->text),
+                                     pos, value->end};
             }
             default:
                 break;

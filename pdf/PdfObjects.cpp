@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <set>
 
+#include "der/TokHelp.h"
+#include "pdf/Concat.h"
 #include "pdf/Flate.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
@@ -12,15 +14,23 @@
 namespace {
 const platform::Logger logger("CordelPDF.CPdf");
 
-constexpr size_t MaxTextLength = 2'000'000'000;
+constexpr size_t npos = std::string_view::npos;
 
-// The offsets of a word, in ascending order.
-std::vector<size_t> findAll(std::string_view text, std::string_view word) {
-    std::vector<size_t> result;
-    for (size_t pos = text.find(word); pos != text.npos; pos = text.find(word, pos + word.size())) {
-        result.push_back(pos);
+// Headers may stand a few bytes behind the offset that a table gives.
+std::string_view near(std::string_view text, size_t pos) {
+    return text.substr(std::min(pos, text.size()), 100);
+}
+
+// Where the "12 0 obj" begins whose "obj" stands at the offset; npos when something else does.
+size_t headerBefore(std::string_view text, size_t pos) {
+    for (const std::string_view part :
+         {numbers::Space, std::string_view("0123456789"), numbers::Space, std::string_view("0123456789")}) {
+        const size_t end = text.substr(0, pos).find_last_not_of(part);
+        const size_t begin = end == npos ? 0 : end + 1;
+        if (begin == pos) return npos;
+        pos = begin;
     }
-    return result;
+    return pos;
 }
 }
 
@@ -30,31 +40,73 @@ bool CPdf::IsFlateDecode(std::string_view filter) {
     return CPdfHelper::StripBrackets(filter) == "/FlateDecode";
 }
 
+bool CPdf::Spend(size_t bytes) const {
+    const bool isCovered = bytes <= m_room;
+    m_room = isCovered ? m_room - bytes : 0;
+    return isCovered;
+}
+
+std::optional<size_t> CPdf::ReadLength(const CPdfObj& obj) const {
+    const auto entry = obj.ReadDictionaryEntry("/Length");
+    if (!entry) return std::nullopt;
+    std::string_view value = entry->value;
+    if (const CPdfObj* referenced = GetReferencedObj(value)) {
+        // Its text may not be loaded yet.
+        value = referenced->GetContent();
+        if (value.empty()) value = near(m_content, referenced->GetFromPos());
+        if (!numbers::objectHeader(value)) return std::nullopt;
+        value.remove_prefix(value.find("obj") + 3);
+    }
+    const auto length = numbers::first(value);
+    return length && *length >= 0 ? std::optional<size_t>(*length) : std::nullopt;
+}
+
 std::optional<std::string> CPdf::ReadStream(const CPdfObj& obj) const {
     const std::string_view data = obj.GetStreamData();
     const auto filter = obj.ReadDictionaryEntry("/Filter");
     // Compressed data know their own end, which is more reliable than /Length.
-    if (filter && IsFlateDecode(filter->value)) return flate::decode(data);
-
-    const auto entry = obj.ReadDictionaryEntry("/Length");
-    std::optional<int> length;
-    if (entry) {
-        const CPdfObj* referenced = GetReferencedObj(entry->value);
-        length =
-            numbers::first(referenced ? CPdfHelper::GetObjectContent(referenced->GetContent()).value_or("")
-                                      : std::string_view(entry->value));
-    }
-    if (!length || *length < 0 || static_cast<size_t>(*length) > data.size()) return std::nullopt;
+    if (filter && IsFlateDecode(filter->value)) return flate::decode(data, m_room);
+    const auto length = ReadLength(obj);
+    if (!length || *length > data.size() || !Spend(*length)) return std::nullopt;
     return std::string(data.substr(0, *length));
+}
+
+// Behind the "endobj" of the object that begins at the offset, or where the next object begins when there is
+// none. npos when the file ends first.
+size_t CPdf::FindObjectEnd(size_t begin) const {
+    const std::string_view text = m_content;
+    const auto stands = [&](size_t pos, std::string_view word) { return text.substr(pos).starts_with(word); };
+    bool inStream = false;
+    for (size_t pos = text.find("obj", begin) + 3; pos < text.size(); ++pos) {
+        const char c = text[pos];
+        if (c == 'e') {
+            if (stands(pos, "endobj")) return pos + 6;
+            if (stands(pos, "endstream")) inStream = false;
+        } else if (c == 'o' && !inStream && stands(pos, "obj")) {
+            const size_t next = headerBefore(text, pos);
+            if (next != npos && next > begin && CTokHelp::isLineEnd(text[next - 1])) return next;
+        } else if (c == 's' && !inStream && stands(pos, "stream")) {
+            const std::string_view dictionary = CPdfHelper::Trim(text.substr(begin, pos - begin));
+            if (!dictionary.ends_with(">>")) continue;
+            inStream = true;
+            // Any byte may stand in the data, so they are passed over when their length is right.
+            const size_t data = text.find_first_not_of("\r\n", pos + 6);
+            CPdfObj obj;
+            obj.SetContentView(dictionary);
+            const auto length = ReadLength(obj);
+            if (data == npos || !length || *length > text.size() - data) continue;
+            const std::string_view rest = near(text, data + *length);
+            if (CPdfHelper::Trim(rest).starts_with("endstream")) pos = data + *length - 1;
+        }
+    }
+    return npos;
 }
 
 bool CPdf::RetrieveObjects() {
     const std::string_view text = m_content;
-    // One pass over the file for all objects.
-    const auto ends = findAll(text, "endobj");
     std::set<int> streams;
-    // Entries that share an object, and streams made to grow, could ask for any amount of work and memory.
-    size_t length = 0;
+    // Objects of a sound file don't overlap. Thousands that share a text would multiply the work.
+    size_t room = 4 * text.size() + (1 << 20);
     for (const auto& [objNum, obj] : m_objects) {
         if (!obj->IsInUse() || objNum <= 0) continue;
         if (obj->GetIsCompressed()) {
@@ -63,20 +115,25 @@ bool CPdf::RetrieveObjects() {
         }
         const size_t begin = obj->GetFromPos();
         if (begin == 0) continue;
-        if (!numbers::objectHeader(text.substr(begin))) {
+        if (!numbers::objectHeader(near(text, begin))) {
             logger.debug("no object header at ", begin, " for object ", objNum);
             continue;
         }
-        const auto endobj = std::ranges::lower_bound(ends, begin);
-        if (endobj == ends.end()) {
+        const size_t endobj = FindObjectEnd(begin);
+        if (endobj == npos) {
             logger.debug("object ", objNum, " does not end");
             return false;
         }
-        const size_t end = std::min(text.find_first_not_of(" \t\n\f\r", *endobj + 6), text.size());
+        const size_t end = std::min(text.find_first_not_of(" \t\n\f\r", endobj), text.size());
         obj->SetToPos(static_cast<int>(end));
-        obj->SetContentView(text.substr(begin, end - begin));
-        length += end - begin;
-        if (length > MaxTextLength) return false;
+        const std::string_view whole = text.substr(begin, end - begin);
+        if (text.substr(0, endobj).ends_with("endobj")) {
+            obj->SetContentView(whole);
+        } else {
+            obj->SetContent(concat(whole, "endobj\r\n"));
+        }
+        if (end - begin > room) return false;
+        room -= end - begin;
     }
     for (const int objNum : streams) {
         const CPdfObj* stream = get_pdf_obj_from_map(objNum);
@@ -85,8 +142,6 @@ bool CPdf::RetrieveObjects() {
             logger.debug("object stream ", objNum, " cannot be unpacked");
             return false;
         }
-        length += m_unpacked.back()->size();
-        if (length > MaxTextLength) return false;
     }
     DebugShowObjectInfo();
     return true;

@@ -29,15 +29,21 @@ std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
     const auto openKids = [&](const CPdfObj& node) {
         const auto kids = numbers::references(arrayValue(*this, node, "/Kids"));
         open.insert(open.end(), kids.rbegin(), kids.rend());
-        return !kids.empty();
     };
-    if (pages) openKids(*pages);
+    if (pages) {
+        seen.insert(pages->GetObjNum());
+        openKids(*pages);
+    }
     while (!open.empty()) {
         const int objNum = open.back().objNum;
         open.pop_back();
         CPdfObj* node = get_pdf_obj_from_map(objNum);
-        if (!node || !seen.insert(objNum).second || openKids(*node)) continue;
-        if (node->get_dictionary_type() == "/Page") result.push_back(node);
+        if (!node) continue;
+        if (node->ReadDictionaryEntry("/Kids")) {
+            if (seen.insert(objNum).second) openKids(*node);
+        } else if (node->get_dictionary_type() == "/Page") {
+            result.push_back(node);  // a page may be listed twice
+        }
     }
     return result;
 }
@@ -85,15 +91,17 @@ std::optional<std::string> CPdf::ReadPageContent(const CPdfObj& page) const {
     return content;
 }
 
-int CPdf::GetPageNoFromObjRef(int objNum, int genNumber) const {
+int CPdf::GetPageNoFromObjRef(int objNum, int genNumber) {
     if (!m_lastTrailer.GetEncrypt().empty()) return PdfError::encrypted;
     const CPdfObj* tree = GetPageTree();
     if (!tree) return PdfError::badStructure;
-    const auto pages = GetPages(tree);
-    const auto found = std::ranges::find_if(pages, [&](const CPdfObj* page) {
-        return page->GetObjNum() == objNum && page->GetGenNumber() == genNumber;
-    });
-    return found == pages.end() ? 0 : static_cast<int>(found - pages.begin()) + 1;
+    if (!m_pageNumbers) {
+        m_pageNumbers.emplace();
+        int number = 0;
+        for (const CPdfObj* page : GetPages(tree)) m_pageNumbers->try_emplace(page->GetObjNum(), ++number);
+    }
+    const auto found = m_pageNumbers->find(objNum);
+    return found == m_pageNumbers->end() || genNumber != 0 ? 0 : found->second;
 }
 
 CPdfObj* CPdf::GetCatalog() const {

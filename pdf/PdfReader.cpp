@@ -20,20 +20,16 @@ constexpr size_t npos = std::string_view::npos;
 constexpr size_t MaxFileSize = 1'000'000'000;
 constexpr int MaxObjects = 500'000;
 
-bool isSpace(char c) {
-    return numbers::Space.find(c) != npos;
-}
-
 size_t skipSpace(std::string_view text, size_t pos) {
     return std::min(text.find_first_not_of(numbers::Space, pos), text.size());
 }
 
-// A keyword stands between white space; "trailer<<" and ">>startxref" are common too.
+// A keyword is no part of a longer word; "trailer<<", ">>startxref" and "startxref1234" are common.
 bool isKeyword(std::string_view text, size_t pos, size_t length) {
-    const size_t end = pos + length;
-    if (end < text.size() && text[end] == '<') return true;
-    return (end >= text.size() || isSpace(text[end])) &&
-           (pos == 0 || isSpace(text[pos - 1]) || text[pos - 1] == '>');
+    const auto isLetter = [&](size_t at) {
+        return at < text.size() && std::isalpha(static_cast<uint8_t>(text[at]));
+    };
+    return !isLetter(pos + length) && (pos == 0 || !isLetter(pos - 1));
 }
 }
 
@@ -76,6 +72,7 @@ int CPdf::Load() {
     if (m_encrypted) return PdfError::encrypted;
     if (!ReadSections(*lastSection)) return PdfError::damaged;
     check_lockstate();
+    if (m_room == 0) return PdfError::damaged;
 
     if (m_lastTrailer.GetRoot().empty()) return PdfError::noCatalog;
     const CPdfObj* root = GetReferencedObj(m_lastTrailer.GetRoot());
@@ -197,6 +194,8 @@ void CPdf::RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset) {
 
 // Registers the entries of all sections, the newest first: the first one that lists an object counts.
 bool CPdf::ReadSections(size_t lastSection) {
+    // Far more than any sound file needs.
+    m_room = (32u << 20) + 50 * m_content.size();
     std::set<int> seen{static_cast<int>(lastSection)};
     int size = m_lastTrailer.GetSize();
     const auto read = [&](const CPdfTrailer& trailer) {
@@ -231,5 +230,5 @@ bool CPdf::ReadSections(size_t lastSection) {
     m_lastTrailer.SetSize(size);
     m_newTrailer = m_lastTrailer;
     m_newTrailer.SetPrev(m_lastTrailer.GetStartXRef());
-    return RetrieveObjects();
+    return m_room > 0 && RetrieveObjects();
 }

@@ -16,18 +16,20 @@ constexpr int64_t MaxObjNum = 8'388'607;  // what readers must support
 // The first registration of a number counts.
 void CPdf::SetPdfObjArrayData(const XRefItem& item) {
     if (item.objNum < 0 || item.objNum > MaxObjNum) return;
-    const int objNum = static_cast<int>(item.objNum);
-    const auto [place, isNew] = m_objects.try_emplace(objNum);
-    if (!isNew) return;
+    const auto number = static_cast<size_t>(item.objNum);
+    if (number >= m_listed.size()) m_listed.resize(number + 1);
+    if (m_listed[number]) return;
+    m_listed[number] = true;
     // Objects of a higher generation are never loaded, nor those that should lie behind the file's end.
-    const bool inUse = item.inUse && item.genNumber == 0 && item.offset >= 0 &&
-                       item.offset < static_cast<int64_t>(m_content.size());
-    place->second = std::make_unique<CPdfObj>(objNum, static_cast<int>(item.genNumber),
-                                              inUse ? static_cast<int>(item.offset) : 0, -1);
-    CPdfObj& obj = *place->second;
-    obj.SetInUse(inUse);
-    obj.SetIsCompressed(item.compressed);
-    obj.SetCompressStreamObjNr(item.streamObjNum);
+    if (!item.inUse || item.genNumber != 0 || item.offset < 0 ||
+        item.offset >= static_cast<int64_t>(m_content.size()) || !Spend(2 * sizeof(CPdfObj)))
+        return;
+    const int objNum = static_cast<int>(item.objNum);
+    auto obj = std::make_unique<CPdfObj>(objNum, 0, static_cast<int>(item.offset), -1);
+    obj->SetInUse(true);
+    obj->SetIsCompressed(item.compressed);
+    obj->SetCompressStreamObjNr(item.streamObjNum);
+    m_objects.emplace(objNum, std::move(obj));
 }
 
 bool CPdf::ExtractTrailer(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems) {

@@ -96,6 +96,7 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value)
     value.clear();
     const CPdfObj* signature = GetEntryObj(GetPdfObjBySigIndex(index), "/V");
     if (!signature) return PdfError::noSuchSignature;
+    if (!Spend(signature->GetContentLen())) return PdfError::damaged;
     auto entry = signature->ReadDictionaryEntry(fieldKeys[field - 1]);
     if (!entry) return 0;
     switch (field) {
@@ -138,10 +139,14 @@ int CPdf::ReadSignatureValue(int index, std::string& bytes) {
     if (begin >= end) return 0;
     const std::string_view gap(begin, end);
     const CPdfObj* signature = GetEntryObj(GetPdfObjBySigIndex(index), "/V");
-    const std::string_view own = signature ? signature->GetContent() : std::string_view();
-    if (std::less()(begin, own.data()) || std::less()(own.data() + own.size(), end)) return -22;
+    const auto isOwn = [&](const char* byte) {
+        return signature && !signature->GetIsCompressed() &&
+               byte - m_content.data() >= signature->GetFromPos() &&
+               byte - m_content.data() <= signature->GetToPos();
+    };
+    if (!isOwn(begin) || !isOwn(end)) return PdfError::badRanges;
     // Anything else could be changed or added after signing.
-    if (gap.find_first_not_of("<>0123456789ABCDEFabcdef \t\r\n\f") != gap.npos) return -22;
+    if (gap.find_first_not_of("<>0123456789ABCDEFabcdef \t\r\n\f") != gap.npos) return PdfError::badRanges;
     bytes = CPdfHelper::StringToHex(gap);
     return 0;
 }
@@ -212,9 +217,11 @@ void CPdf::check_lockstate() {
     if (PdfGetNumSignatures() == 0) return;
     // These dictionaries may stand in their parents or be objects of their own.
     const auto read = [this](std::string_view text, std::string_view key) {
-        const auto entry = CPdfObj::ReadDictionaryEntry2(text, key);
+        auto entry = CPdfObj::ReadDictionaryEntry2(text, key);
         const CPdfObj* obj = entry ? GetReferencedObj(entry->value) : nullptr;
-        return obj ? std::string(obj->GetContent()) : entry ? entry->value : std::string();
+        if (!obj) return entry ? std::move(entry->value) : std::string();
+        // Thousands of fields could name one large object.
+        return std::string(Spend(obj->GetContentLen()) ? obj->GetContent() : "");
     };
     const auto forbidsChanges = [&](std::string_view reference) {
         const std::string params = read(reference, "/TransformParams");

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <deque>
 #include <map>
 
 #include "der/TokHelp.h"
@@ -49,6 +50,7 @@ std::string value(const CPdf& pdf, const CPdfObj& obj, std::string_view key) {
     if (!entry) return {};
     const CPdfObj* const referenced = pdf.GetReferencedObj(entry->value);
     if (!referenced) return entry->value;
+    if (!pdf.Spend(referenced->GetContentLen())) return {};
     return std::string(CPdfHelper::GetObjectContent(referenced->GetContent()).value_or(""));
 }
 
@@ -89,11 +91,107 @@ Font readFont(const CPdf& pdf, const CPdfObj& obj) {
     return font;
 }
 
+// Compares the text with the last characters that were drawn.
+class Matcher {
+public:
+    Matcher(std::string_view text, size_t maxHits) : m_text(text), m_maxHits(maxHits) {}
+
+    void Add(const Glyph& glyph) {
+        m_last.push_back(glyph);
+        if (m_last.size() < m_text.size()) return;
+        if (!Matches()) {
+            m_last.pop_front();
+            return;
+        }
+        if (m_hits.size() < m_maxHits) AddHit(m_last.front());
+        m_last.clear();
+    }
+    std::vector<SigPosStruct> TakeHits() { return std::move(m_hits); }
+
+private:
+    bool Matches() const {
+        for (size_t i = 0; i < m_text.size(); ++i) {
+            if (m_text[i] != m_last[i].character && (i == 0 || m_text[i] != '@')) return false;
+        }
+        return !m_text.empty();
+    }
+    void AddHit(const Glyph& first) {
+        SigPosStruct& hit = m_hits.emplace_back();
+        hit.number = static_cast<int32_t>(m_hits.size()) - 1;
+        hit.page = first.page;
+        hit.x = first.x;
+        hit.y = first.y;
+        std::strcpy(hit.label, "gef. Textfeld");
+    }
+
+    const std::string_view m_text;
+    const size_t m_maxHits;
+    std::deque<Glyph> m_last;  // never more than the text is long
+    std::vector<SigPosStruct> m_hits;
+};
+
+// What the pages share: each is read once.
+class Fonts {
+public:
+    explicit Fonts(const CPdf& pdf) : m_pdf(pdf) {}
+
+    struct Resources {
+        CPdfObj fonts;
+        bool firstIsComposite = false;
+        std::map<std::string, const Font*, std::less<>> known;
+    };
+    // Those of a page, which may stand at its parents.
+    Resources& Of(const CPdfObj& page);
+    // Null when the resources name no such font.
+    const Font* Find(Resources& resources, std::string_view name);
+
+private:
+    const CPdf& m_pdf;
+    std::map<const CPdfObj*, Resources> m_resources;  // by the object that has them
+    std::map<const CPdfObj*, Font> m_fonts;
+    Resources m_none;
+};
+
+Fonts::Resources& Fonts::Of(const CPdfObj& page) {
+    constexpr int MaxDepth = 200;
+    const CPdfObj* node = &page;
+    for (int depth = 0; node && depth < MaxDepth; ++depth, node = m_pdf.GetEntryObj(node, "/Parent")) {
+        const auto known = m_resources.find(node);
+        if (known != m_resources.end()) return known->second;
+        const auto entry = node->ReadDictionaryEntry("/Resources");
+        if (!entry) continue;
+        const CPdfObj* const shared = m_pdf.GetReferencedObj(entry->value);
+        const auto [place, isNew] = m_resources.try_emplace(shared ? shared : node);
+        if (!isNew) return place->second;
+        Resources& resources = place->second;
+        const std::string fonts = value(m_pdf, dictionary(value(m_pdf, *node, "/Resources")), "/Font");
+        const size_t begin = fonts.find_first_of(" \t\r\n", fonts.find('/'));
+        const CPdfObj* first = begin == fonts.npos ? nullptr : m_pdf.GetReferencedObj(fonts.substr(begin));
+        resources.firstIsComposite = first && first->get_dictionary_subtype() == "/Type0";
+        resources.fonts = dictionary(fonts);
+        return resources;
+    }
+    return m_none;
+}
+
+const Font* Fonts::Find(Resources& resources, std::string_view name) {
+    const auto known = resources.known.find(name);
+    if (known != resources.known.end()) return known->second;
+    const Font* font = nullptr;
+    if (const CPdfObj* obj = m_pdf.GetEntryObj(&resources.fonts, name)) {
+        const auto [place, isNew] = m_fonts.try_emplace(obj);
+        if (isNew) place->second = readFont(m_pdf, *obj);
+        font = &place->second;
+    }
+    resources.known.emplace(name, font);
+    return font;
+}
+
 // Follows the operators of a page that place and draw text.
 class PageReader {
 public:
-    PageReader(const CPdf& pdf, const CPdfObj& resources, int page, std::vector<Glyph>& glyphs)
-        : m_pdf(pdf), m_fonts(dictionary(value(pdf, resources, "/Font"))), m_page(page), m_glyphs(glyphs) {}
+    PageReader(Fonts& fonts, Fonts::Resources& resources, int page, Matcher& matcher)
+        : m_fonts(fonts), m_resources(resources), m_page(page), m_matcher(matcher) {}
 
     int Read(std::string_view content);
 
@@ -118,16 +216,14 @@ private:
         m_line = Matrix{1, 0, 0, 1, x, y} * m_line;
         m_text = m_line;
     }
-    void SetFont(const std::string& name);
-    void Show(const std::string& string);
+    void Show(std::string_view string);
     void Advance(double distance) { m_text = Matrix{1, 0, 0, 1, distance, 0} * m_text; }
 
-    const CPdf& m_pdf;
-    const CPdfObj m_fonts;
+    Fonts& m_fonts;
+    Fonts::Resources& m_resources;
     const int m_page;
-    std::vector<Glyph>& m_glyphs;
-    std::map<std::string, Font> m_read;
-    std::vector<std::string> m_operands;  // strings without their brackets, but with "(" in front
+    Matcher& m_matcher;
+    std::vector<std::string_view> m_operands;  // as they stand in the page
     State m_state;
     std::vector<State> m_saved;
     Matrix m_text = Identity;
@@ -135,29 +231,30 @@ private:
     bool m_inText = false;
 };
 
-void PageReader::SetFont(const std::string& name) {
-    auto [place, isNew] = m_read.try_emplace(name);
-    if (isNew) {
-        if (const CPdfObj* font = m_pdf.GetEntryObj(&m_fonts, name)) place->second = readFont(m_pdf, *font);
-    }
-    m_state.font = &place->second;
-}
-
-void PageReader::Show(const std::string& string) {
+// The string as it stands in the page.
+void PageReader::Show(std::string_view string) {
     const State& state = m_state;
     if (!state.font || state.font->isComposite) return;
-    for (const char c : string) {
+    std::string text;
+    if (string.starts_with('<')) {
+        text = CPdfHelper::StringToHex(string);
+    } else {
+        text = string.substr(1, string.size() - 2);
+        CTokHelp::unescapeLiteralString(text);
+    }
+    for (const char c : text) {
         const Matrix place =
             Matrix{1, 0, 0, 1, 0, state.font->descent / 1000 * state.size} * m_text * state.page;
         const auto whole = [](double value) { return static_cast<int>(std::clamp(value, -1e9, 1e9)); };
-        m_glyphs.push_back({c, m_page, whole(place[4]), whole(place[5])});
+        m_matcher.Add({c, m_page, whole(place[4]), whole(place[5])});
         Advance(state.font->widths[static_cast<uint8_t>(c)] / 1000 * state.size + state.characterSpace +
                 (c == ' ' ? state.wordSpace : 0));
     }
 }
 
 void PageReader::Run(std::string_view name) {
-    if (name == "q") {
+    constexpr size_t MaxSaved = 100'000;
+    if (name == "q" && m_saved.size() < MaxSaved) {
         m_saved.push_back(m_state);
     } else if (name == "Q" && !m_saved.empty()) {
         m_state = m_saved.back();
@@ -182,7 +279,7 @@ void PageReader::Run(std::string_view name) {
         m_state.wordSpace = Operand(0);
     } else if (name == "Tf" && m_operands.size() >= 2) {
         m_state.size = Operand(0);
-        SetFont(m_operands[m_operands.size() - 2]);
+        m_state.font = m_fonts.Find(m_resources, m_operands[m_operands.size() - 2]);
     } else if (name == "T*") {
         NextLine(0, -m_state.leading);
     } else if (name == "Tj" || name == "TJ" || name == "'" || name == "\"") {
@@ -194,8 +291,8 @@ void PageReader::Run(std::string_view name) {
         const bool isArray = name == "TJ";
         const size_t first = isArray || m_operands.empty() ? 0 : m_operands.size() - 1;
         for (size_t i = first; i < m_operands.size(); ++i) {
-            if (m_operands[i].starts_with('(')) {
-                Show(m_operands[i].substr(1));
+            if (m_operands[i].find_first_of("(<") == 0) {
+                Show(m_operands[i]);
             } else {
                 Advance(-number(m_operands[i]) / 1000 * m_state.size);
             }
@@ -216,28 +313,28 @@ size_t pictureEnd(std::string_view content) {
 int PageReader::Read(std::string_view content) {
     constexpr std::string_view Space = " \t\n\f\r";
     constexpr std::string_view Delimiters = "()<>[]{}/% \t\n\f\r";
+    constexpr size_t MaxOperands = 100'000;
     while (true) {
         content.remove_prefix(std::min(content.find_first_not_of(Space), content.size()));
         if (content.empty()) return m_inText ? PdfError::damagedPage : 0;
+        if (m_operands.size() == MaxOperands) m_operands.clear();
         const char c = content[0];
         size_t length = 1;
         if (c == '(') {
             const auto string = CPdfHelper::ReadString(content);
             if (!string) return PdfError::damagedPage;
             length = string->size();
-            std::string text(string->substr(1, length - 2));
-            CTokHelp::unescapeLiteralString(text);
-            m_operands.push_back("(" + text);
+            m_operands.push_back(*string);
         } else if (c == '<' && !content.starts_with("<<")) {
             length = std::min(content.find('>'), content.size() - 1) + 1;
-            m_operands.push_back("(" + CPdfHelper::StringToHex(content.substr(1, length - 2)));
+            m_operands.push_back(content.substr(0, length));
         } else if (c == '%') {
             length = std::min(content.find_first_of("\r\n"), content.size());
         } else if (c == '/' || Delimiters.find(c) == Delimiters.npos) {
             length = std::min(content.find_first_of(Delimiters, 1), content.size());
             const std::string_view word = content.substr(0, length);
             if (c == '/' || CTokHelp::isNumberChar(c)) {
-                m_operands.emplace_back(word);
+                m_operands.push_back(word);
             } else if (word == "ID") {
                 length = pictureEnd(content);
             } else {
@@ -246,50 +343,6 @@ int PageReader::Read(std::string_view content) {
         }
         content.remove_prefix(length);
     }
-}
-
-// The /Resources of a page, which may stand at its parents.
-CPdfObj pageResources(const CPdf& pdf, const CPdfObj& page) {
-    constexpr int MaxDepth = 200;
-    const CPdfObj* node = &page;
-    for (int depth = 0; node && depth < MaxDepth; ++depth) {
-        if (std::string text = value(pdf, *node, "/Resources"); !text.empty())
-            return dictionary(std::move(text));
-        node = pdf.GetEntryObj(node, "/Parent");
-    }
-    return {};
-}
-
-bool firstFontIsComposite(const CPdf& pdf, const CPdfObj& resources) {
-    const std::string fonts = value(pdf, resources, "/Font");
-    const size_t name = fonts.find('/');
-    const size_t begin = fonts.find_first_of(" \t\r\n", name);
-    const CPdfObj* font = begin == fonts.npos ? nullptr : pdf.GetReferencedObj(fonts.substr(begin));
-    return font && font->get_dictionary_subtype() == "/Type0";
-}
-
-std::vector<SigPosStruct> findText(const std::vector<Glyph>& glyphs, std::string_view text) {
-    std::vector<SigPosStruct> hits;
-    const auto matches = [&](size_t pos) {
-        for (size_t i = 0; i < text.size(); ++i) {
-            if (text[i] != glyphs[pos + i].character && (i == 0 || text[i] != '@')) return false;
-        }
-        return true;
-    };
-    for (size_t pos = 0; pos < glyphs.size() && pos + text.size() <= glyphs.size();) {
-        if (!matches(pos)) {
-            ++pos;
-            continue;
-        }
-        SigPosStruct& hit = hits.emplace_back();
-        hit.number = static_cast<int32_t>(hits.size()) - 1;
-        hit.page = glyphs[pos].page;
-        hit.x = glyphs[pos].x;
-        hit.y = glyphs[pos].y;
-        std::strcpy(hit.label, "gef. Textfeld");
-        pos += std::max<size_t>(text.size(), 1);
-    }
-    return hits;
 }
 
 void markSignatures(CPdf& pdf, std::vector<SigPosStruct>& hits) {
@@ -308,26 +361,29 @@ void markSignatures(CPdf& pdf, std::vector<SigPosStruct>& hits) {
 }
 }
 
-int SearchSigPos_PDFFile(CPdf& pdf, const std::string& text, std::vector<SigPosStruct>& hits) {
+int SearchSigPos_PDFFile(CPdf& pdf, const std::string& text, size_t maxHits,
+                         std::vector<SigPosStruct>& hits) {
     hits.clear();
     const auto tree = CPdf::ReadDictionaryEntry(pdf.GetCatalog(), "/Pages");
     if (!tree) return PdfError::badStructure;
-    std::vector<Glyph> glyphs;
+    const std::string wanted = CTokHelp::utf8ToLatin1(text);
+    Matcher matcher(wanted, maxHits);
+    Fonts fonts(pdf);
     int result = 0;
     int number = 0;
     for (const CPdfObj* page : pdf.GetPages(pdf.GetReferencedObj(tree->value))) {
         ++number;
-        const CPdfObj resources = pageResources(pdf, *page);
-        if (firstFontIsComposite(pdf, resources)) {
+        auto& resources = fonts.Of(*page);
+        if (resources.firstIsComposite) {
             result = PdfError::compositeFont;
             break;
         }
         const auto content = pdf.ReadPageContent(*page);
         if (!content) continue;
-        result = PageReader(pdf, resources, number, glyphs).Read(*content);
+        result = PageReader(fonts, resources, number, matcher).Read(*content);
         if (result) break;
     }
-    hits = findText(glyphs, CTokHelp::utf8ToLatin1(text));
+    hits = matcher.TakeHits();
     markSignatures(pdf, hits);
     return result;
 }

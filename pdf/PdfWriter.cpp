@@ -15,7 +15,7 @@ void CPdf::WriteOld2ByteStream() {
 }
 
 int CPdf::GetWriteOffset() const {
-    return static_cast<int>(m_stream.getoldcontentsize() + m_stream.tell());
+    return fileOffset(m_stream.getoldcontentsize() + m_stream.tell());
 }
 
 void CPdf::WriteContent(CPdfObj& obj, CPdfXRefContainer& xrefs) {

@@ -62,6 +62,18 @@ TEST(PdfAttach, KeepsFilesWhole) {
     }
 }
 
+TEST(PdfAttach, KeepsNamesInAnyScript) {
+    const samples::Folder folder;
+    const std::string name = "Договір 😀.txt", out = folder.file("out.pdf");
+    std::string result;
+    ASSERT_EQ(CPdfAttach::AttachFileToPDF(folder.write("in.pdf", samples::onePage()),
+                                          folder.write(name, "text"), result),
+              0);
+    folder.write("out.pdf", result);
+    EXPECT_TRUE(lab::pdfSound(out));
+    EXPECT_NE(lab::run({"qpdf", "--list-attachments", out}).text.find(name), std::string::npos);
+}
+
 TEST(PdfAttach, Refusals) {
     const samples::Folder folder;
     const std::string pdf = folder.write("in.pdf", samples::onePage());

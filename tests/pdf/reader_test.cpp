@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "pdf/Concat.h"
 #include "pdf/Flate.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfHelper.h"
+#include "pdf/PdfUpdate.h"
+#include "tests/lab/Lab.h"
 #include "tests/pdf/Samples.h"
 
 using samples::Folder;
@@ -116,6 +119,25 @@ TEST(PdfReader, FindsTheTableInSpiteOfASmallFault) {
     EXPECT_EQ(openBytes(faulty), 0);
 }
 
+// Viewers show such an update, so it must not stay unnoticed.
+TEST(PdfReader, ReadsEverySpellingThatViewersRead) {
+    std::string file =
+        samples::update(onePage(), {{2, "<</Ty#70e/P#61ges/Kids[3 %]\n0 R]/Co#75nt 1/New%/\n 1>>"},
+                                    {1, "<</Type/Catalog/Pages 2 % 9 0 R\r0 R>>"}});
+    file.erase(file.rfind("startxref") + 9, 1);
+    file.erase(file.rfind("xref\n") + 4, 1);
+    CPdf pdf;
+    const Folder folder;
+    ASSERT_EQ(pdf.Open(folder.write("a.pdf", file)), 0);
+    EXPECT_TRUE(lab::pdfSound(folder.file("a.pdf")));
+    const CPdfObj* tree = pdf.GetPageTree();
+    ASSERT_TRUE(tree);
+    EXPECT_EQ(tree->get_dictionary_type(), "/Pages");
+    EXPECT_EQ(tree->ReadDictionaryEntry("/Count")->value, "1");
+    EXPECT_EQ(tree->ReadDictionaryEntry("/New")->value, "1");
+    EXPECT_EQ(pdf.GetPages(tree).size(), 1u);
+}
+
 TEST(PdfReader, TakesTheNewestRevision) {
     const std::string twice = samples::update(
         samples::update(onePage(), {{2, "<</Type/Pages/Kids[3 0 R]/Count 1/Old 1>>"}, {9, "(first)"}}),
@@ -132,6 +154,45 @@ TEST(PdfReader, TakesTheNewestRevision) {
     const std::string xref = loop.substr(loop.rfind("startxref") + 10, 3);
     loop.insert(loop.rfind(">>"), "/Prev " + xref);
     EXPECT_EQ(openBytes(loop), 0);
+}
+
+TEST(PdfReader, ObjectsEndWhereTheNextOneBegins) {
+    std::string file = onePage();
+    file.replace(file.find("\nendobj"), 7, "       ");  // the catalog's
+    CPdf pdf;
+    ASSERT_EQ(pdf.ParseContent(file), 0);
+    EXPECT_EQ(pdf.GetCatalog()->GetContent().find("/Kids"), std::string::npos);
+    CPdfUpdate update(pdf);
+    update.SetEntry(update.Catalog(), "/Lang", "(de)");
+    update.Change(update.Catalog());
+    update.Write(true);
+    const Folder folder;
+    const std::string changed = folder.write("a.pdf", concat(file, pdf.GetByteStream()));
+    EXPECT_NE(qpdf({"--show-object=1", changed}).find("/Lang (de)"), std::string::npos);
+
+    // Whatever stands in a stream is no object.
+    const std::string inner = onePage();
+    CPdf outer;
+    ASSERT_EQ(outer.ParseContent(samples::pdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]>>",
+                                               concat("<</Length 4 0 R>>\nstream\n", inner, "\nendstream"),
+                                               std::to_string(inner.size())})),
+              0);
+    EXPECT_EQ(outer.ReadStream(*outer.get_pdf_obj_from_map(3)), inner);
+}
+
+// Each of these few octets asks for a hundred times as many, again and again.
+TEST(PdfReader, SmallFilesCostLittle) {
+    const auto open = [](const std::string& entries, const std::string& data) {
+        std::string file = samples::pdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"});
+        const std::string packed = flate::encode(data), start = std::to_string(file.size());
+        file +=
+            concat("3 0 obj\n<</Type/XRef/Root 1 0 R/Size 499999/Filter/FlateDecode/Length ", packed.size(),
+                   entries, ">>\nstream\n", packed, "\nendstream\nendobj\nstartxref\n", start, "\n%%EOF\n");
+        return openBytes(file);
+    };
+    // Eight million objects at the same place.
+    EXPECT_EQ(open("/W[0 1 0]/Index[0 8000000]", std::string(8'000'000, '\x09')), -1018);
+    EXPECT_EQ(open("/W[1 1 0]", std::string(40'000'000, '\0')), -1018);
 }
 
 // Readers that know only tables see the objects of the stream as free.
@@ -166,7 +227,7 @@ TEST(PdfReader, DeletedObjectsStayDeleted) {
             ">>\nstream\n" + rows + "\nendstream\nendobj\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
     CPdf pdf;
     ASSERT_EQ(pdf.ParseContent(file), 0);
-    EXPECT_EQ(pdf.get_pdf_obj_from_map(3)->GetContentLen(), 0u);
+    EXPECT_FALSE(pdf.get_pdf_obj_from_map(3));
     EXPECT_GT(pdf.get_pdf_obj_from_map(2)->GetContentLen(), 0u);
 }
 
@@ -189,17 +250,15 @@ TEST(PdfReader, LineEndOfTheFirstObject) {
 
 TEST(PdfPages, InheritsAndCountsPages) {
     CPdf pdf;
-    ASSERT_EQ(pdf.ParseContent(samples::pdf({
-                  "<</Type/Catalog/Pages 2 0 R>>",
-                  "<</Type/Pages/Kids 8 0 R/Count 3/MediaBox 7 0 R/Rotate -450>>",
-                  "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 5 0 R 2 0 R]/Count 2>>",  // names its parent too
-                  "<</Type/Page/Parent 3 0 R>>",
-                  "<</Type/Page/Parent 3 0 R/MediaBox[0 0 595.28 841.89]/Rotate 0>>",
-                  "<</Type/Page/Parent 2 0 R>>",
-                  "[0 792 612 0]",
-                  "[3 0 R null 6 0 R]",
-              })),
-              0);
+    ASSERT_EQ(
+        pdf.ParseContent(samples::pdf({
+            "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids 8 0 R/Count 3/MediaBox 7 0 R/Rotate -450>>",
+            "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 5 0 R 2 0 R]/Count 2>>",  // names its parent too
+            "<</Type/Page/Parent 3 0 R>>", "<</Type/Page/Parent 3 0 R/MediaBox[0 0 595.28 841.89]/Rotate 0>>",
+            "<</Type/Page/Parent 2 0 R>>", "[0 792 612 0]",
+            "[3 0 R null 6 0 R 4 0 R]",  // the first page again
+        })),
+        0);
     const CPdfObj* tree = pdf.GetPageTree();
     const auto first = pdf.GetPdfPageObject(tree, 0);
     ASSERT_TRUE(first);
@@ -207,7 +266,8 @@ TEST(PdfPages, InheritsAndCountsPages) {
     EXPECT_EQ(first->rotation, 270);
     EXPECT_EQ(pdf.GetPdfPageObject(tree, 1)->mediaBox, (std::array{0, 0, 595, 841}));
     EXPECT_EQ(pdf.GetPdfPageObject(tree, 2)->obj->GetObjNum(), 6);
-    EXPECT_FALSE(pdf.GetPdfPageObject(tree, 3));
+    EXPECT_EQ(pdf.GetPdfPageObject(tree, 3)->obj->GetObjNum(), 4);
+    EXPECT_FALSE(pdf.GetPdfPageObject(tree, 4));
     EXPECT_EQ(pdf.GetPageNoFromObjRef(6, 0), 3);
     EXPECT_EQ(pdf.GetPageNoFromObjRef(7, 0), 0);
 }

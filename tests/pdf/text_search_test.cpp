@@ -29,7 +29,7 @@ Found search(const std::string& file, const std::string& text) {
     CPdf pdf;
     EXPECT_EQ(pdf.ParseContent(file), 0);
     Found found{};
-    found.result = SearchSigPos_PDFFile(pdf, text, found.hits);
+    found.result = SearchSigPos_PDFFile(pdf, text, 100, found.hits);
     return found;
 }
 }

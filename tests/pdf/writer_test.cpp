@@ -18,7 +18,7 @@ TEST(PdfWriter, BuildsAFile) {
     EXPECT_TRUE(lab::pdfSound(folder.file("new.pdf")));
     CPdf read;
     ASSERT_EQ(read.Open(folder.file("new.pdf")), 0);
-    EXPECT_EQ(read.GetObjects().size(), 4u);
+    EXPECT_EQ(read.GetObjects().size(), 3u);
     EXPECT_EQ(read.GetPages(read.get_pdf_obj_from_map(1)).size(), 1u);
     pdf.set_pdf_file_name(folder.file("none/new.pdf"));
     EXPECT_FALSE(pdf.WriteNewFile());
@@ -39,4 +39,12 @@ TEST(PdfWriter, UpdatesInsideTheOutputStream) {
     const std::string out = folder.write("out.pdf", pdf.GetByteStream());
     EXPECT_TRUE(lab::pdfSound(out));
     EXPECT_NE(lab::run({"pdfinfo", out}).text.find("100 x 200 pts"), std::string::npos);
+}
+
+TEST(PdfWriter, RefusesOffsetsThatATableCannotHold) {
+    CPdf pdf;
+    ASSERT_EQ(pdf.ParseContent(samples::onePage()), 0);
+    pdf.ResetByteStream(3'000'000'000);
+    CPdfXRefContainer xrefs;
+    EXPECT_THROW(pdf.WriteContent(*pdf.GetCatalog(), xrefs), std::length_error);
 }
