@@ -177,12 +177,17 @@ bool CCertRaw::isExpired() const {
 }
 
 bool CCertRaw::isValidSigningTime(const wxDateTime& time, wxString* reason) const {
-    if (!time.IsValid() || !m_validFrom.IsValid() || !m_validTo.IsValid()) return false;
-    if (isInside(time)) return true;
+    return isInsideValidity(m_validFrom, m_validTo, time, reason);
+}
+
+bool CCertRaw::isInsideValidity(const wxDateTime& from, const wxDateTime& to, const wxDateTime& time,
+                                wxString* reason) {
+    if (!time.IsValid() || !from.IsValid() || !to.IsValid()) return false;
+    if (from <= time && time <= to) return true;
     if (reason) {
         const wxString format = I18N::CMsg::getMsgText(I18N::CMsg::DATE_TIME_FORMAT);
         *reason = wxString::Format(I18N::CMsg::getMsgText(I18N::CMsg::CERTIFICATE_VALIDITY),
-                                   m_validFrom.Format(format), m_validTo.Format(format), time.Format(format));
+                                   from.Format(format), to.Format(format), time.Format(format));
     }
     return false;
 }

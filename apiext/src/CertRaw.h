@@ -13,10 +13,15 @@
 
 #include "apiext/src/CertEntry.h"
 #include "apiext/src/OcspEntries.h"
+#include "apiext/src/ReportSettings.h"
 #include "apiext/src/Revokation.h"
 #include "apiext/src/TrustedCertList.h"
 
 namespace cordelapi::core {
+
+class CReportElements;
+class CRevokationCache;
+class CXMLWriter;
 
 // A certificate handle of the SSL flavour; every copy is a duplicate of its own.
 class X509Duplicate {
@@ -136,13 +141,36 @@ public:
     bool isValid() const { return !isExpired(); }
     // The reason is left alone unless the time lies outside the validity.
     bool isValidSigningTime(const wxDateTime& time, wxString* reason = nullptr) const;
+    static bool isInsideValidity(const wxDateTime& from, const wxDateTime& to, const wxDateTime& time,
+                                 wxString* reason = nullptr);
 
     // Qualification by the certificate's own statements or its issuer.
     bool isQualified() const;
     bool isEU_QCT_eSign() const;
     bool isEU_QCT_eSeal() const;
     bool isEU_QCT_SSCD() const;
-    bool isSeal() const;  // the subject names an organisation identifier
+    bool isSeal() const;                    // the subject names an organisation identifier
+    wxString getEU_QCT_LimitValue() const;  // of a single transaction
+    enum EUQualificationLevel {
+        NONE = 0,
+        AES = 1,
+        AESIG_QC = 3,
+        AESEAL_QC = 5,
+        QES = 6,
+        QESIG = 7,
+        QESEAL = 8,
+        AESIG = 9,
+        AESEAL = 10
+    };
+    int getEUQualificationLevel() const;
+    static wxString getEUQualificationLevelDesc(int level);
+    bool hasEUQESQualificationLevel() const;
+
+    // What the trust in this certificate, or in its chain, rests on.
+    enum TrustAnchor { NO_CHAIN = 0, LOCAL = 1, EUTL = 2, AATL = 3, VRLND = 4 };
+    int getCertTrustAnchor(bool self) const;
+    int getCertChainTrustAnchor() const;  // of the chain that buildCertChainList found
+    static wxString getCertChainTrustAnchorDesc(int anchor);
 
     // Issuers are looked up in the certificate store, or in the CA folder for the SSL flavour.
     int GetChainSize() const;
@@ -154,6 +182,36 @@ public:
     std::vector<CCertRaw> GetCertChain(bool excludeRoot, const CTrustedCertList* list = nullptr) const;
     bool buildCertChainList(const CTrustedCertList* list = nullptr);
     const std::vector<CCertRaw>& getCertChainList() const { return m_chain; }
+
+    // How a revocation check asks, and what it needs for that.
+    struct RevocationCheck {
+        int method =
+            0;         // 0 no check, 1 stored list, 2 lists that the certificate names, 4 list at url, 8 OCSP
+        wxString url;  // of the list or the responder; empty: the responder that the certificate names
+        wxString user, password, domain;  // for the list at url and for the own domain's directory
+        unsigned long timeout = 15000;    // milliseconds
+        bool noOpenSSL = false;           // never ask through the SSL flavour, which knows no proxy
+        int fallbackMethod = 0;           // when no responder answers
+        wxString proxy;
+    };
+    // 0, or 0x80000000 with the reasons: compare it as uint32_t. What was found stays with the certificate.
+    // Servers may keep it waiting: hold no lock that others need.
+    int CheckRevocation(const RevocationCheck& check, wxDateTime* revocationTime = nullptr);
+    int GetCrlNum() const;
+    wxString GetCrlUri(int index) const;  // where the certificate says its lists are
+    wxString GetOcspUri() const;
+    const CRevokation* getRevokation() const { return m_revokation ? &*m_revokation : nullptr; }
+    void setRevokation(std::optional<CRevokation> revokation) { m_revokation = std::move(revokation); }
+
+    // The element "certificate" of a report, or one for each issuer. A level above 1 adds tabs to the text.
+    void describe(CReportElements& report, const CReportSettings* settings, bool selfAnchor) const;
+    wxString toXML(int level, const CReportSettings* settings, bool selfAnchor) const;
+    void appendToXMLWriter(CXMLWriter* writer, const CReportSettings* settings, bool selfAnchor) const;
+    wxString CertChainListToXML(int level, const CReportSettings* settings) const;
+    void appendCertChainListToXMLWriter(CXMLWriter* writer, const CReportSettings* settings) const;
+    wxString ChainToXML(int level, const CReportSettings* settings, const CTrustedCertList* list) const;
+    void appendChainToXMLWriter(CXMLWriter* writer, const CReportSettings* settings,
+                                const CTrustedCertList* list) const;
 
     bool getSSLActive() const { return m_source.ssl; }
     void setSSLActive(bool active) { m_source.ssl = active; }
@@ -184,14 +242,29 @@ public:
     }
     void setTrustedCertListItem(const CTrustedCertListItem* item);
     bool isOnTrustedCertList() const { return m_trustedItem.has_value(); }
+    bool isOnEUTLTrustedList() const { return isOnList(CTrustedCertListItem::EUTL); }
+    bool isOnAATLTrustedList() const { return isOnList(CTrustedCertListItem::AATL); }
+    bool isOnVRLNDTrustedList() const { return isOnList(CTrustedCertListItem::VRLND); }
 
 private:
+    // Certificates that issue each other would go round for ever.
+    static constexpr int longestChain = 20;
+
     void readFields();
     void readCertificate();
     void readReference();
     void readAttributeCertificate();
     void decodeKeyUsage(long bits);
+    wxString qcStatements() const;
     bool hasQcStatement(const char* oid) const;
+    std::vector<wxString> locations(const char* extension) const;
+    uint32_t askResponder(const RevocationCheck& check, CRevokationCache& cache);
+    uint32_t checkLists(int method, const RevocationCheck& check, CRevokationCache& cache);
+    uint32_t findInList(const wxString& url, const CRevokation::Response& list);
+    CRevokation::Response storedList(bool ssl) const;
+    void describeChain(CReportElements& report, const CReportSettings* settings,
+                       const CTrustedCertList* list) const;
+    bool isOnList(int list) const { return m_trustedItem && m_trustedItem->getCertListType() == list; }
     bool isInside(const wxDateTime& time) const { return m_validFrom <= time && time <= m_validTo; }
 
     std::vector<unsigned char> m_der;
@@ -230,6 +303,7 @@ private:
     std::vector<COcspRequestCacheEntry> m_ocspCache;
     wxTimeSpan m_ocspCacheValidity;
     std::optional<CTrustedCertListItem> m_trustedItem;
+    std::optional<CRevokation> m_revokation;
 };
 
 }

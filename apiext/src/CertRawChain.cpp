@@ -16,9 +16,6 @@ enum ChainFlag : uint32_t {
 
 const int chainModel = 1;
 
-// Certificates that issue each other would go round for ever.
-const int longestChain = 20;
-
 }
 
 int CCertRaw::GetChainSize() const {

@@ -1,6 +1,4 @@
-// What a certificate record reads out of distinguished names and statements.
-#include <wx/tokenzr.h>
-
+// What a certificate record reads out of distinguished names.
 #include <algorithm>
 
 #include "apiext/src/CertRaw.h"
@@ -11,13 +9,7 @@ namespace {
 
 const wxString separator = ", ";
 
-const char organizationIdentifier[] = "2.5.4.97";
 const char restriction[] = "1.3.36.8.3.8";
-const char qcStatements[] = "1.3.6.1.5.5.7.1.3";
-const char qcDevice[] = "0.4.0.1862.1.4";
-const char qcTypeSignature[] = "0.4.0.1862.1.6.1";
-const char qcTypeSeal[] = "0.4.0.1862.1.6.2";
-
 const char* const attributeNames[] = {
     "emailAddress",  "aliasedEntryName",  "knowldgeinformation",
     "commonName",    "surname",           "serialNumber",
@@ -26,28 +18,6 @@ const char* const attributeNames[] = {
     "title",         "description",       "postalAddress",
     "givenname",     "pseudonym",         "subjectAltName",
     "issuerAltName", "nameDistinguisher",
-};
-
-// These authorities issued qualified certificates before the statements existed.
-const char qualifiedIssuer[] =
-    "countryName=DE, organizationName=Deutsche Telekom AG, organizationalUnitName=Produktzentrum TeleSec, "
-    "%scommonName=TeleSec PKS SigG CA %s:PN";
-const struct {
-    const char* distinguisher;
-    const char* number;
-} qualifiedIssuers[] = {
-    {"nameDistinguisher=1, ", "1"},
-    {"nameDistinguisher=1, ", "1 1"},
-    {"nameDistinguisher=1, ", "2"},
-    {"nameDistinguisher=1, ", "2 1"},
-    {"nameDistinguisher=1, ", "3 1"},
-    {"nameDistinguisher=1, ", "13"},
-    {"nameDistinguisher=1, ", "14"},
-    {"nameDistinguisher=1, ", "15"},
-    {"nameDistinguisher=1, ", "16"},
-    {"", "17 1"},
-    {"", "18 1"},
-    {"", "19 1"},
 };
 
 // A value may hold ", " itself. It goes on until a usual attribute name, or any word or dotted OID before a
@@ -110,45 +80,6 @@ wxString CCertRaw::getRestriction() const {
         if (attribute.getOID() == restriction) text += attribute.getValue();
     }
     return text;
-}
-
-bool CCertRaw::isQualified() const {
-    return std::any_of(m_extensions.begin(), m_extensions.end(),
-                       [](const auto& extension) { return extension.getOID() == qcStatements; }) ||
-           std::any_of(std::begin(qualifiedIssuers), std::end(qualifiedIssuers), [&](const auto& issuer) {
-               return m_issuer.IsSameAs(
-                   wxString::Format(qualifiedIssuer, issuer.distinguisher, issuer.number), false);
-           });
-}
-
-bool CCertRaw::hasQcStatement(const char* oid) const {
-    const auto statements = std::find_if(m_extensions.begin(), m_extensions.end(), [](const auto& extension) {
-        return extension.getOID() == qcStatements;
-    });
-    if (statements == m_extensions.end()) return false;
-    const wxString name = CCertAttribute(oid, "").getDescription();
-    wxStringTokenizer tokens(statements->getValue(), ",-");
-    while (tokens.HasMoreTokens()) {
-        const wxString token = tokens.GetNextToken().Trim().Trim(false);
-        if (token == oid || (!name.empty() && token.IsSameAs(name, false))) return true;
-    }
-    return false;
-}
-
-bool CCertRaw::isEU_QCT_eSign() const {
-    return hasQcStatement(qcTypeSignature);
-}
-
-bool CCertRaw::isEU_QCT_eSeal() const {
-    return hasQcStatement(qcTypeSeal);
-}
-
-bool CCertRaw::isEU_QCT_SSCD() const {
-    return hasQcStatement(qcDevice);
-}
-
-bool CCertRaw::isSeal() const {
-    return !getSubject(organizationIdentifier).empty();
 }
 
 }

@@ -9,7 +9,7 @@
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/ErrorCodeResolver.h"
 #include "apiext/src/ProxySettings.h"
-#include "apiext/src/Revokation.h"
+#include "apiext/src/RevokationCache.h"
 #include "apiext/src/Setting.h"
 #include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureDescriptor.h"

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <set>
 
+#include "apiext/src/AlgoSuitabilityChecker.h"
 #include "apiext/src/HashAlgorithm.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/SmartcardModule.h"

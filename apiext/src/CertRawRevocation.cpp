@@ -1,0 +1,176 @@
+// Whether a certificate has been revoked.
+#include <chrono>
+#include <thread>
+
+#include "apiext/src/CertRaw.h"
+#include "apiext/src/FlatApi.h"
+#include "apiext/src/RevokationCache.h"
+#include "apiext/src/Text.h"
+#include "platform/Log.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+const platform::Logger logger("CordelAPIExt.CCertRaw");
+
+const char distributionPoints[] = "2.5.29.31";
+const char authorityAccess[] = "1.3.6.1.5.5.7.1.1";
+const wxString ocspAccess = "1.3.6.1.5.5.7.48.1=";
+
+enum Method { STORED_LIST = 1, NAMED_LISTS = 2, LIST_AT_URL = 4, OCSP = 8 };
+
+// Beside those of answers
+enum Result : uint32_t { NO_ISSUER = 0x80010000, NO_RESPONDER = 0x80080000 };
+
+using Answer = RevokationAnswer;
+
+wxDateTime fromSeconds(int64_t seconds) {
+    return wxDateTime(wxLongLong(seconds * 1000));
+}
+
+}
+
+// Extension texts name locations like this: "URI={…}, URI={…}, reasons={…}".
+std::vector<wxString> CCertRaw::locations(const char* extensionOID) const {
+    const wxString begin = "URI={";
+    std::vector<wxString> found;
+    for (const CCertExtension& extension : m_extensions) {
+        if (extension.getOID() != extensionOID) continue;
+        const wxString text = extension.getValue();
+        for (size_t at = 0; (at = text.find(begin, at)) != wxString::npos;) {
+            at += begin.length();
+            found.push_back(text.substr(at, text.find('}', at) - at));
+        }
+    }
+    return found;
+}
+
+int CCertRaw::GetCrlNum() const {
+    return int(locations(distributionPoints).size());
+}
+
+wxString CCertRaw::GetCrlUri(int index) const {
+    const auto found = locations(distributionPoints);
+    return index >= 0 && size_t(index) < found.size() ? found[size_t(index)] : wxString();
+}
+
+wxString CCertRaw::GetOcspUri() const {
+    for (const wxString& location : locations(authorityAccess)) {
+        const size_t http = location.find("http");
+        if (location.StartsWith(ocspAccess) && http != wxString::npos) return location.Mid(http);
+    }
+    return {};
+}
+
+// The certificate is on the list, or not, or this is no list for it.
+uint32_t CCertRaw::findInList(const wxString& url, const CRevokation::Response& list) {
+    int64_t time = 0;
+    const int found = callOr(-1, api().CRL_FindCertInCrl, m_der.data(), uint32_t(m_der.size()), list->data(),
+                             uint32_t(list->size()), &time);
+    if (found != 0 && found != 1) return Answer::NO_LIST;
+    m_revokation.emplace(CRevokation::CRL, url, list);
+    if (found == 0) return Answer::GOOD;
+    m_revokation->setStatus(CRevokation::REVOKED);
+    m_revokation->setDate(fromSeconds(time));
+    return Answer::REVOKED;
+}
+
+// The list of this authority in the certificate store or in the folder of the SSL flavour; null without one.
+CRevokation::Response CCertRaw::storedList(bool ssl) const {
+    const auto issuer = GetCaCert(this);
+    if (!issuer) return nullptr;
+    uint32_t length = 0;
+    const auto ask = [&](unsigned char* list) {
+        return ssl ? callOr(-1, apiSSL().sslCRL_getCRL, m_der.data(), uint32_t(m_der.size()),
+                            list ? &list : nullptr, &length, text::path(m_caPath).c_str())
+                   : callOr(-1, api().CRL_getCRL, issuer->getCertblob(), uint32_t(issuer->getCertsize()),
+                            list, &length);
+    };
+    if (ask(nullptr) != 0 || length == 0) return nullptr;
+    platform::Bytes list(length);
+    if (ask(list.data()) != 0 || length > list.size()) return nullptr;
+    list.resize(length);
+    return std::make_shared<const platform::Bytes>(std::move(list));
+}
+
+uint32_t CCertRaw::checkLists(int method, const RevocationCheck& check, CRevokationCache& cache) {
+    CrlRequest request{check.url, check.user, check.password, check.domain, check.proxy};
+    switch (method) {
+        case LIST_AT_URL:
+        case 16:
+        case 32: {
+            const Answer answer = cache.loadCRL(request, m_signatureTime);
+            return answer.response ? findInList(request.url, answer.response) : answer.result;
+        }
+        case NAMED_LISTS: {
+            const auto named = locations(distributionPoints);
+            if (named.empty()) return checkLists(STORED_LIST, check, cache);
+            for (const wxString& url : named) {
+                // An address without a host is the own domain's; the login is for nobody else.
+                const bool own = url.Lower().StartsWith("ldap:///");
+                request.url = url;
+                request.user = own ? check.user : wxString();
+                request.password = own ? check.password : wxString();
+                const Answer answer = cache.loadCRL(request, m_signatureTime);
+                if (!answer.response) continue;
+                const uint32_t result = findInList(url, answer.response);
+                if (result != Answer::NO_LIST) return result;
+            }
+            return Answer::NO_LIST;
+        }
+        case STORED_LIST: {
+            const auto list = storedList(m_source.ssl && !check.noOpenSSL);
+            if (list) return findInList({}, list);
+            // Whoever asks for nothing else is content when there is none.
+            return check.method == STORED_LIST ? Answer::GOOD : Answer::NO_LIST;
+        }
+        default:
+            return method == 0 ? Answer::GOOD : Answer::NO_LIST;
+    }
+}
+
+uint32_t CCertRaw::askResponder(const RevocationCheck& check, CRevokationCache& cache) {
+    const wxString url = check.url.empty() ? GetOcspUri() : check.url;
+    if (url.empty()) return NO_RESPONDER;
+    const auto issuer = GetCaCert(this);
+    if (!issuer) return NO_ISSUER;
+    Answer answer = cache.checkOCSP(url, *this, *issuer, m_signatureTime, check.proxy);
+    if (answer.has(Answer::SILENT)) {
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        answer = cache.checkOCSP(url, *this, *issuer, m_signatureTime, check.proxy);
+    }
+    if (answer.has(Answer::SILENT) || answer.has(Answer::NO_VALID_ANSWER)) return answer.result;
+    m_revokation.emplace(CRevokation::OCSPSTORE, url, answer.response);
+    m_revokation->setDate(fromSeconds(answer.revocationTime));
+    if (answer.result == Answer::REVOKED || answer.result == Answer::REVOKED_LATER)
+        m_revokation->setStatus(CRevokation::REVOKED);
+    if (!answer.responderCert.empty())
+        m_revokation->setResponseCert(
+            std::make_shared<CCertRaw>(answer.responderCert, CERT, m_source.ssl, m_caPath));
+    return answer.result;
+}
+
+int CCertRaw::CheckRevocation(const RevocationCheck& check, wxDateTime* revocationTime) {
+    platform::LogScope scope(logger, "CheckRevocation");
+    m_revokation.reset();
+    CRevokationCache ownCache;
+    CRevokationCache& cache = m_revocationCache ? *m_revocationCache : ownCache;
+    cache.setSSLActive(m_source.ssl);
+    cache.setNoOpnSSL(check.noOpenSSL);
+    callOr(0, api().CRL_SetTimeOut, int(check.timeout));
+    if (m_source.ssl) callOr(0, apiSSL().CRL_SetTimeOutSSL, int(check.timeout));
+
+    uint32_t result =
+        check.method == OCSP ? askResponder(check, cache) : checkLists(check.method, check, cache);
+    const int other = check.fallbackMethod;
+    if (check.method == OCSP && !m_revokation && other != 0 && other != OCSP) {
+        const uint32_t silence = result == NO_RESPONDER ? 0 : result;
+        result = checkLists(other, check, cache);
+        if (!m_revokation) result |= silence;
+    }
+    if (revocationTime) *revocationTime = m_revokation ? m_revokation->getDate() : fromSeconds(0);
+    return scope.result(int(result));
+}
+
+}

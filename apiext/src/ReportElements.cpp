@@ -1,0 +1,58 @@
+#include "apiext/src/ReportElements.h"
+
+#include "apiext/src/XMLTools.h"
+#include "apiext/src/XMLWriter.h"
+
+namespace cordelapi::core {
+
+void CTextElements::line(const wxString& content) {
+    m_text.append(size_t(m_tabs), '\t');
+    m_text += content;
+    m_text += '\n';
+}
+
+void CTextElements::open(const wxString& name) {
+    line("<" + name + ">");
+    ++m_tabs;
+    m_open.push_back(name);
+    m_justOpened = true;
+}
+
+void CTextElements::close() {
+    --m_tabs;
+    if (m_justOpened) {
+        m_text.replace(m_text.length() - 2, 2, "/>\n");
+    } else {
+        line("</" + m_open.back() + ">");
+    }
+    m_open.pop_back();
+    m_justOpened = false;
+}
+
+void CTextElements::add(const wxString& name, const wxString& value) {
+    line("<" + name + ">" + XMLTools::replaceSpecialChars(value) + "</" + name + ">");
+    m_justOpened = false;
+}
+
+void CTextElements::comment(const wxString& text) {
+    line("<!-- " + text + " -->");
+    m_justOpened = false;
+}
+
+void CWriterElements::open(const wxString& name) {
+    m_writer.addOpenTag(name);
+}
+
+void CWriterElements::close() {
+    m_writer.addCloseTag();
+}
+
+void CWriterElements::add(const wxString& name, const wxString& value) {
+    m_writer.addStrTag(name, value);
+}
+
+void CWriterElements::comment(const wxString& text) {
+    m_writer.addCommentTag(text);
+}
+
+}
