@@ -27,8 +27,7 @@ wxString ResourceFile(const ApplicationContext& context, const wxString& name) {
 
 }
 
-QuillmarkCore::QuillmarkCore(ApplicationContext* context)
-    : m_context(context), m_emailLogger(CLogTargetFactory::GetLogger(CConfiguration::EMAIL)) {}
+QuillmarkCore::QuillmarkCore(ApplicationContext* context) : m_context(context) {}
 
 QuillmarkCore::~QuillmarkCore() {
     platform::LogScope scope(logger, "QuillmarkCore::dtor()");
@@ -80,10 +79,10 @@ void QuillmarkCore::ApplyLanguage() {
 }
 
 void QuillmarkCore::InitLoggers() {
-    if (m_emailLogger) {
-        m_emailLogger->Initialize(this);
-        m_emailSlot.Set(m_emailLogger.get());
-    }
+    m_emailSlot.Set(nullptr);
+    m_emailLogger = CLogTargetFactory::GetLogger(CConfiguration::EMAIL);
+    m_emailLogger->Initialize(this);
+    m_emailSlot.Set(m_emailLogger.get());
     m_configuredSlot.Set(nullptr);
     m_configuredLogger = CLogTargetFactory::GetLogger(GetConfig()->GetLoggerTypeId());
     if (m_configuredLogger)

@@ -56,6 +56,12 @@ wxString ModuleWord(Module module) {
     return "UNKNOWN";
 }
 
+std::string LocalTime(const char* format, int64_t time) {
+    const std::tm fields = platform::localTime(time);
+    char buffer[32];
+    return {buffer, std::strftime(buffer, sizeof buffer, format, &fields)};
+}
+
 std::string OneLine(std::string text) {
     std::ranges::replace_if(
         text, [](char c) { return c == '\n' || c == '\r'; }, ' ');

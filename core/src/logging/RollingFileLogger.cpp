@@ -10,7 +10,6 @@
 #include "core/src/logging/EventWords.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
-#include "platform/Time.h"
 
 namespace text = cordelapi::text;
 
@@ -18,17 +17,11 @@ namespace {
 
 const platform::Logger logger("Quillmark.CRollingFileLogger");
 
-std::string LocalText(const char* format, int64_t time = platform::now().time) {
-    const std::tm fields = platform::localTime(time);
-    char buffer[32];
-    return {buffer, std::strftime(buffer, sizeof buffer, format, &fields)};
-}
-
 std::string Day(int64_t time = platform::now().time) {
-    return LocalText("%Y-%m-%d", time);
+    return event::LocalTime("%Y-%m-%d", time);
 }
 std::string DayAndTime() {
-    return LocalText("%d.%m.%Y %H:%M:%S");
+    return event::LocalTime("%d.%m.%Y %H:%M:%S");
 }
 
 }

@@ -1,0 +1,49 @@
+#include "core/src/database/Database.h"
+
+#include <soci/odbc/soci-odbc.h>
+
+#include "apiext/src/Text.h"
+
+namespace text = cordelapi::text;
+
+namespace database {
+
+std::string ConnectionText(const wxString& dsn, const wxString& user, const wxString& password) {
+    wxString quoted = password;
+    quoted.Replace("}", "}}");
+    return text::utf8("DSN=" + dsn + ";UID=" + user + ";PWD={" + quoted + "}");
+}
+
+std::unique_ptr<soci::session> Open(const wxString& dsn, const wxString& user, const wxString& password) {
+    soci::connection_parameters parameters(soci::odbc, ConnectionText(dsn, user, password));
+    parameters.set_option(soci::odbc_option_driver_complete, "0");
+    return std::make_unique<soci::session>(parameters);
+}
+
+std::string ErrorText(const std::exception& error) {
+    const auto* known = dynamic_cast<const soci::soci_error*>(&error);
+    return known ? known->get_error_message() : error.what();
+}
+
+long long Integer(const soci::row& row, const std::string& column, long long missing) {
+    if (row.get_indicator(column) != soci::i_ok) return missing;
+    switch (row.get_properties(column).get_data_type()) {
+        case soci::dt_integer:
+            return row.get<int>(column);
+        case soci::dt_long_long:
+            return row.get<long long>(column);
+        case soci::dt_unsigned_long_long:
+            return static_cast<long long>(row.get<unsigned long long>(column));
+        case soci::dt_double:
+            return static_cast<long long>(row.get<double>(column));
+        default:
+            return std::strtoll(row.get<std::string>(column).c_str(), nullptr, 10);
+    }
+}
+
+wxString Text(const soci::row& row, const std::string& column) {
+    return row.get_indicator(column) == soci::i_ok ? text::fromBytes(row.get<std::string>(column))
+                                                   : wxString();
+}
+
+}

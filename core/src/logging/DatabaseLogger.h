@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+#include "core/src/config/LogDSN.h"
+#include "core/src/logging/QueuedLogTarget.h"
+
+namespace soci {
+class session;
+}
+
+// Writes each event as a row of the table `events`, which must exist:
+//     tstamp (text or timestamp), moduleid, severityid, msg, file
+// A database that is away is asked again; events wait for it meanwhile.
+class CDatabaseLogger : public QueuedLogTarget {
+public:
+    CDatabaseLogger();
+    ~CDatabaseLogger() override;
+
+    void Initialize(QuillmarkCore* core) override;
+
+private:
+    bool OpenDatabase();
+    bool Write(const Entry& entry) override;
+    bool Insert(const Entry& entry);
+
+    CLogDSN m_source;
+    std::unique_ptr<soci::session> m_session;
+    bool m_isAway = false;
+};
