@@ -130,12 +130,7 @@ std::string CASN1::getDateTimeText(const Cursor& time) {
 }
 
 std::u16string CASN1::getBmpText(const Cursor& bmpString) {
-    const auto content = bmpString.content();
-    std::u16string text;
-    text.reserve(content.size() / 2);
-    for (size_t i = 0; i + 1 < content.size(); i += 2)
-        text += static_cast<char16_t>(content[i] << 8 | content[i + 1]);
-    return text;
+    return utf16FromBytes(bmpString.content());
 }
 
 std::string CASN1::toHex(std::span<const uint8_t> bytes) {

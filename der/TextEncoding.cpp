@@ -24,13 +24,44 @@ constexpr char16_t windows1252[] = {0x20AC, 0,      0x201A, 0x0192, 0x201E, 0x20
                                     0,      0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
                                     0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0,      0x017E, 0x0178};
 
-char toWindows1252(char32_t c) {
-    if (c < 0x80 || (c >= 0xA0 && c <= 0xFF)) return static_cast<char>(c);
-    const auto place = std::find(std::begin(windows1252), std::end(windows1252), c);
-    return place == std::end(windows1252) ? '?' : static_cast<char>(0x80 + (place - windows1252));
-}
+// Letters without their marks, for characters that Windows-1252 lacks
+constexpr struct {
+    char32_t first;
+    std::string_view letters;
+} plainLetters[] = {
+    {0x100,
+     "AaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGgGgGgHhHhIiIiIiIiIiIiJjKkkLlLlLlLlLl"
+     "NnNnNnnNnOoOoOoOoRrRrRrSsSsSsSsTtTtTtUuUuUuUuUuUuWwYyYZzZzZzs"},
+    {0x1CD, "AaIiOoUuUuUuUuUu"},
+    {0x218, "SsTt"},
+    {0x1E00,
+     "AaBbBbBbCcDdDdDdDdDdEeEeEeEeEeFfGgHhHhHhHhHhIiIiKkKkKkLlLlLlLlMmMmMmNnNnNnNnOoOoOoOo"
+     "PpPpRrRrRrRrSsSsSsSsSsTtTtTtTtUuUuUuUuUuVvVvWwWwWwWwWwXxXxYyZzZzZzhtwy"},
+    {0x1EA0, "AaAaAaAaAaAaAaAaAaAaAaAaEeEeEeEeEeEeEeEeIiIiOoOoOoOoOoOoOoOoOoOoOoOoUuUuUuUuUuUuUuYyYyYyYy"},
+};
 
 }  // namespace
+
+void appendWindows1252(std::string& text, char32_t c) {
+    if (c < 0x80 || (c >= 0xA0 && c <= 0xFF)) {
+        text += static_cast<char>(c);
+        return;
+    }
+    if (const auto place = std::find(std::begin(windows1252), std::end(windows1252), c);
+        place != std::end(windows1252)) {
+        text += static_cast<char>(0x80 + (place - windows1252));
+        return;
+    }
+    // An accent that stands behind its letter
+    if (c >= 0x300 && c < 0x370) return;
+    for (const auto& [first, letters] : plainLetters) {
+        if (c >= first && c - first < letters.size()) {
+            text += letters[c - first];
+            return;
+        }
+    }
+    text += '?';
+}
 
 std::string utf16ToUtf8(std::u16string_view text) {
     std::string out;
@@ -40,12 +71,30 @@ std::string utf16ToUtf8(std::u16string_view text) {
 
 std::string utf16ToWindows1252(std::u16string_view text) {
     std::string out;
-    while (!text.empty()) out += toWindows1252(nextCharacter(text));
+    while (!text.empty()) appendWindows1252(out, nextCharacter(text));
     return out;
 }
 
 std::string utf8ToWindows1252(std::string_view text) {
     std::string out;
-    while (!text.empty()) out += toWindows1252(static_cast<char32_t>(CTokHelp::nextUtf8CodePoint(text)));
+    while (!text.empty()) appendWindows1252(out, static_cast<char32_t>(CTokHelp::nextUtf8CodePoint(text)));
     return out;
+}
+
+std::u16string windows1252ToUtf16(std::string_view text) {
+    std::u16string out;
+    for (const char c : text) {
+        const auto byte = static_cast<uint8_t>(c);
+        const char16_t own = byte >= 0x80 && byte < 0xA0 ? windows1252[byte - 0x80] : 0;
+        out += own ? own : byte;
+    }
+    return out;
+}
+
+std::u16string utf16FromBytes(std::span<const uint8_t> bigEndian) {
+    std::u16string text;
+    text.reserve(bigEndian.size() / 2);
+    for (size_t i = 0; i + 1 < bigEndian.size(); i += 2)
+        text += static_cast<char16_t>(bigEndian[i] << 8 | bigEndian[i + 1]);
+    return text;
 }

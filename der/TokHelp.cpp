@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "der/TextEncoding.h"
+
 void CTokHelp::setExpectedNulPercent(int percent) {
     if (percent >= 1 && percent <= 99) m_expectedNulPercent = percent;
 }
@@ -216,7 +218,7 @@ std::string CTokHelp::utf8ToLatin1(std::string_view text, int* replaced) {
     std::string out;
     while (!text.empty()) {
         const int codePoint = nextUtf8CodePoint(text);
-        out += codePoint < 256 ? static_cast<char>(codePoint) : ' ';
+        codePoint < 256 ? out.push_back(static_cast<char>(codePoint)) : appendWindows1252(out, codePoint);
         if (codePoint >= 256 && replaced) ++*replaced;
     }
     return out;

@@ -87,7 +87,8 @@ public:
     // Takes the next code point off the text; -1 at its end, 128 for a broken one.
     static int nextUtf8CodePoint(std::string_view& text);
     static void appendUtf8(std::string& text, uint32_t codePoint);
-    // What ISO-8859-1 lacks becomes a blank and is counted; a text that is no UTF-8 stays as it is.
+    // What ISO-8859-1 lacks is counted, and written as in der/TextEncoding.h; a text that is no UTF-8 stays
+    // as it is.
     static std::string utf8ToLatin1(std::string_view text, int* replaced = nullptr);
 
     // Hex: hexToBin reads whole pairs in either case, a pair that is no number gives 00; the others write

@@ -105,6 +105,7 @@ public:
     struct Page {
         CPdfObj* obj = nullptr;
         std::array<int, 4> mediaBox{};  // left, bottom, right, top
+        std::array<int, 4> cropBox{};   // the part of it that is shown
         int rotation = 0;               // 0 to 359
     };
     std::vector<CPdfObj*> GetPages(const CPdfObj* pages) const;

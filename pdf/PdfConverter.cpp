@@ -3,6 +3,7 @@
 #include <tiffio.h>
 
 #include <algorithm>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -85,16 +86,27 @@ private:
     int m_pages = 0;
 };
 
-// A page that shows one picture; image is the body of the picture's object.
-void addPicturePage(NewPdf& pdf, int index, int width, int height, std::string_view image) {
+// A page that shows one picture; image is the body of the picture's object. Pictures are laid on their side
+// by the orientations 5 to 8 of TIFF.
+void addPicturePage(NewPdf& pdf, int index, int width, int height, std::string_view image,
+                    int orientation = ORIENTATION_TOPLEFT) {
     const int page = PageTree + 1 + 3 * index;
+    const bool isTurned = orientation >= ORIENTATION_LEFTTOP;
+    if (isTurned) std::swap(width, height);
     const std::string pageWidth = numbers::real(width * 0.24, 2);
     const std::string pageHeight = numbers::real(height * 0.24, 2);
     const std::string name = concat("/I-", index);
+    const std::string matrices[] = {
+        concat(pageWidth, " 0 0 ", pageHeight, " 0 0"),
+        concat("0 -", pageHeight, " -", pageWidth, " 0 ", pageWidth, " ", pageHeight),
+        concat("0 -", pageHeight, " ", pageWidth, " 0 0 ", pageHeight),
+        concat("0 ", pageHeight, " ", pageWidth, " 0 0 0"),
+        concat("0 ", pageHeight, " -", pageWidth, " 0 ", pageWidth, " 0"),
+    };
     pdf.Add(page + 1, image);
     pdf.AddPage(page, page + 2, pageWidth, pageHeight,
                 concat("/XObject <<", name, " ", page + 1, " 0 R>> /ProcSet [/PDF /ImageC]"),
-                concat("q\n", pageWidth, " 0 0 ", pageHeight, " 0 0 cm\n", name, " Do\nQ\n"));
+                concat("q\n", matrices[isTurned ? orientation - 4 : 0], " cm\n", name, " Do\nQ\n"));
 }
 
 int convertJpeg(std::string_view file, const std::string& outputPath) {
@@ -119,29 +131,63 @@ struct TiffCloser {
     void operator()(TIFFOpenOptions* options) const { TIFFOpenOptionsFree(options); }
 };
 
-// The present page as an image object; empty when it cannot be read.
-std::string tiffImage(TIFF* tiff, uint32_t& width, uint32_t& height) {
+struct TiffPage {
+    uint32_t width = 0, height = 0;
+    uint16_t orientation = ORIENTATION_TOPLEFT;
+    std::string image;  // the body of an object; empty when the page cannot be read
+};
+
+// Whether the file goes on to the end of the page's data.
+bool isComplete(TIFF* tiff) {
+    const uint64_t size = TIFFGetSizeProc(tiff)(TIFFClientdata(tiff));
+    const uint32_t count = TIFFIsTiled(tiff) ? TIFFNumberOfTiles(tiff) : TIFFNumberOfStrips(tiff);
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint64_t offset = TIFFGetStrileOffset(tiff, i);
+        if (offset > size || TIFFGetStrileByteCount(tiff, i) > size - offset) return false;
+    }
+    return true;
+}
+
+bool readPixels(TIFF* tiff, const TiffPage& page, std::vector<uint32_t>& pixels) {
+    // The library turns pictures upside down, but not on their side.
+    const int wanted = page.orientation < ORIENTATION_LEFTTOP ? ORIENTATION_TOPLEFT : page.orientation;
+    const auto read = [&](int stopOnError) {
+        return TIFFReadRGBAImageOriented(tiff, page.width, page.height, pixels.data(), wanted, stopOnError);
+    };
+    if (read(1)) return true;
+    // Where a few lines are disturbed, as on many a fax, the rest of the page is still worth having.
+    return isComplete(tiff) && read(0) &&
+           std::ranges::adjacent_find(pixels, std::not_equal_to()) != pixels.end();
+}
+
+TiffPage readTiffPage(TIFF* tiff) {
     // A sheet of 84 x 119 cm, and more.
     constexpr uint64_t MaxPixels = 200'000'000;
-    if (!TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &width) || !TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &height))
-        return {};
-    const uint64_t count = uint64_t{width} * height;
-    if (count == 0 || count > MaxPixels) return {};
+    TiffPage page;
+    if (!TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &page.width) ||
+        !TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &page.height))
+        return page;
+    TIFFGetField(tiff, TIFFTAG_ORIENTATION, &page.orientation);
+    if (page.orientation > ORIENTATION_LEFTBOT) page.orientation = ORIENTATION_TOPLEFT;
+    const uint64_t count = uint64_t{page.width} * page.height;
+    if (count == 0 || count > MaxPixels) return page;
     std::vector<uint32_t> pixels(count);
-    if (!TIFFReadRGBAImageOriented(tiff, width, height, pixels.data(), ORIENTATION_TOPLEFT, 1)) return {};
+    if (!readPixels(tiff, page, pixels)) return page;
 
-    // Three bytes for each pixel, in the same memory.
+    // Three bytes for each pixel, in the same memory, and white behind what is transparent.
     char* const samples = reinterpret_cast<char*>(pixels.data());
     for (size_t i = 0; i < count; ++i) {
         const uint32_t pixel = pixels[i];
-        samples[3 * i] = static_cast<char>(TIFFGetR(pixel));
-        samples[3 * i + 1] = static_cast<char>(TIFFGetG(pixel));
-        samples[3 * i + 2] = static_cast<char>(TIFFGetB(pixel));
+        const uint32_t white = 255 - TIFFGetA(pixel);
+        samples[3 * i] = static_cast<char>(std::min(TIFFGetR(pixel) + white, 255u));
+        samples[3 * i + 1] = static_cast<char>(std::min(TIFFGetG(pixel) + white, 255u));
+        samples[3 * i + 2] = static_cast<char>(std::min(TIFFGetB(pixel) + white, 255u));
     }
     const std::string data = flate::encode({samples, 3 * count});
-    return concat("<< /Type /XObject /Subtype /Image /Width ", width, " /Height ", height,
-                  " /BitsPerComponent 8 /Filter /FlateDecode /ColorSpace /DeviceRGB /Length ", data.size(),
-                  " >>\nstream\n", data, "\nendstream");
+    page.image = concat("<< /Type /XObject /Subtype /Image /Width ", page.width, " /Height ", page.height,
+                        " /BitsPerComponent 8 /Filter /FlateDecode /ColorSpace /DeviceRGB /Length ",
+                        data.size(), " >>\nstream\n", data, "\nendstream");
+    return page;
 }
 
 int convertTiff(const std::string& inputPath, const std::string& outputPath) {
@@ -153,11 +199,10 @@ int convertTiff(const std::string& inputPath, const std::string& outputPath) {
 
     NewPdf pdf(outputPath, "cordelimage v1.0.3");
     for (int index = 0;; ++index) {
-        uint32_t width = 0;
-        uint32_t height = 0;
-        const std::string image = tiffImage(tiff.get(), width, height);
-        if (image.empty()) return BadTiff;
-        addPicturePage(pdf, index, static_cast<int>(width), static_cast<int>(height), image);
+        const TiffPage page = readTiffPage(tiff.get());
+        if (page.image.empty()) return BadTiff;
+        addPicturePage(pdf, index, static_cast<int>(page.width), static_cast<int>(page.height), page.image,
+                       page.orientation);
         if (TIFFLastDirectory(tiff.get())) return pdf.Finish();
         if (!TIFFReadDirectory(tiff.get())) return BadTiff;
     }
@@ -167,6 +212,11 @@ int convertTiff(const std::string& inputPath, const std::string& outputPath) {
 std::string fontText(std::string_view text) {
     if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     if (CTokHelp::isValidUtf8(text)) return utf8ToWindows1252(text);
+    // Letters of Windows-1252 that code page 850 draws frames and signs with
+    constexpr std::string_view OnlyWindows =
+        "\xC0\xC1\xC2\xC3\xC4\xC5\xC8\xC9\xCA\xCB\xCC\xCD\xCE\xCF\xD9\xDA\xDB\xDC\xDD\xDF"
+        "\xEE\xEF\xF0\xF1\xF2\xF3\xF4\xF5\xF6\xF8\xF9\xFA\xFB\xFC\xFD\xFE\xFF";
+    if (text.find_first_of(OnlyWindows) != text.npos) return std::string(text);
     constexpr std::string_view CodePage850 = "\x81\x84\x8E\x94\x99\x9A\xE1";
     constexpr std::string_view Letters = "\xFC\xE4\xC4\xF6\xD6\xDC\xDF";
     std::string result(text);
@@ -174,6 +224,18 @@ std::string fontText(std::string_view text) {
         if (const size_t found = CodePage850.find(c); found != CodePage850.npos) c = Letters[found];
     }
     return result;
+}
+
+// Takes the next line off a text; tabs go to every eighth column.
+std::string takeLine(std::string_view& text) {
+    const size_t end = std::min(text.find_first_of("\r\n"), text.size());
+    std::string line;
+    for (const char c : text.substr(0, end)) {
+        c == '\t' ? void(line.append(8 - line.size() % 8, ' ')) : line.push_back(c);
+    }
+    text.remove_prefix(end);
+    text.remove_prefix(text.starts_with("\r\n") ? 2 : std::min<size_t>(text.size(), 1));
+    return line;
 }
 
 // Takes what fits on a line of the page, up to a blank if there is one.
@@ -211,10 +273,8 @@ int convertText(std::string_view file, const std::string& outputPath) {
     const std::string text = fontText(file);
     std::string_view rest = text;
     while (!rest.empty()) {
-        const size_t end = std::min(rest.find('\n'), rest.size());
-        std::string_view line = rest.substr(0, end);
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-        if (line.ends_with('\r')) line.remove_suffix(1);
+        const std::string whole = takeLine(rest);
+        std::string_view line = whole;
         do {
             if (lines == LastPosition) finishPage();
             page += concat("(", CPdfHelper::CreateLiteralEscapeSeq(takePiece(line)), ") '\n");

@@ -23,8 +23,8 @@ std::optional<std::array<int, 4>> place(const FormfieldInfo_tag& field, const CP
     if (field.width <= 0 || field.height <= 0) return std::array<int, 4>{};
     const auto corner = static_cast<CPdfHelper::Corner>(field.positionCode);
     if (corner == CPdfHelper::Corner::Percentages && origin.ignorePercentages) origin.x = origin.y = 0;
-    return CPdfHelper::GetFieldPos(page.rotation, page.mediaBox, corner, origin.x, origin.y,
-                                   {field.x, field.y, field.width, field.height});
+    return CPdfHelper::GetShownFieldPos(page.rotation, page.mediaBox, page.cropBox, corner, origin.x,
+                                        origin.y, {field.x, field.y, field.width, field.height});
 }
 
 std::string appearance(const FormfieldInfo_tag& field, int rotation, std::string_view resources,
@@ -82,7 +82,7 @@ int addField(CPdfUpdate& update, const FormfieldInfo_tag& field, const CPdf::Pag
                               " ]\r\n/AP << /N ", appearance, " 0 R >>\r\n", entries, "\r\n>>"))
             .GetObjNum();
     if (const int error = update.AddField(objNum)) return error;
-    return update.AddAnnotation(*page.obj, objNum);
+    return update.AddAnnotation(*page.obj, objNum, true);
 }
 }
 

@@ -131,6 +131,11 @@ public:
     static std::optional<std::array<int, 4>> GetFieldPos(int rotation, const std::array<int, 4>& pageBox,
                                                          Corner corner, int originX, int originY,
                                                          const Box& box);
+    // The same, but a field that nobody would see is measured from the corner of what the page shows.
+    static std::optional<std::array<int, 4>> GetShownFieldPos(int rotation, const std::array<int, 4>& pageBox,
+                                                              const std::array<int, 4>& cropBox,
+                                                              Corner corner, int originX, int originY,
+                                                              const Box& box);
     struct Placement {
         double scale = 0;
         int x = 0, y = 0;

@@ -37,6 +37,23 @@ std::optional<std::array<int, 4>> CPdfHelper::GetFieldPos(int rotation, const st
     return rect;
 }
 
+std::optional<std::array<int, 4>> CPdfHelper::GetShownFieldPos(int rotation,
+                                                               const std::array<int, 4>& pageBox,
+                                                               const std::array<int, 4>& cropBox,
+                                                               Corner corner, int originX, int originY,
+                                                               const Box& box) {
+    auto rect = GetFieldPos(rotation, pageBox, corner, originX, originY, box);
+    const auto isShown = [&](size_t low, size_t high) {
+        const auto [begin, end] = std::minmax((*rect)[low], (*rect)[high]);
+        return begin < cropBox[high] && end > cropBox[low];
+    };
+    if (!rect || (isShown(0, 2) && isShown(1, 3))) return rect;
+    rect = GetFieldPos(rotation, cropBox, corner, originX, originY, box);
+    if (rect)
+        for (const size_t i : {0, 1, 2, 3}) (*rect)[i] += cropBox[i % 2];
+    return rect;
+}
+
 std::string_view CPdfHelper::TurnMatrix(int rotation) {
     constexpr std::string_view Matrices[] = {"1 0 0 1 0 0", "0 1 -1 0 0 0", "-1 0 0 -1 0 0", "0 -1 1 0 0 0"};
     return Matrices[rotation % 360 / 90];

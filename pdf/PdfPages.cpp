@@ -58,13 +58,19 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
 
     // Box and rotation may be inherited.
     bool hasBox = false;
+    bool hasCropBox = false;
     bool hasRotation = false;
     std::set<const CPdfObj*> seen;
-    for (const CPdfObj* node = page.obj; node && seen.insert(node).second && !(hasBox && hasRotation);) {
+    for (const CPdfObj* node = page.obj;
+         node && seen.insert(node).second && !(hasBox && hasCropBox && hasRotation);) {
         std::array<int, 4> box{};
         if (!hasBox && numbers::array(arrayValue(*this, *node, "/MediaBox"), box) == box.size()) {
             page.mediaBox = box;
             hasBox = true;
+        }
+        if (!hasCropBox && numbers::array(arrayValue(*this, *node, "/CropBox"), box) == box.size()) {
+            page.cropBox = box;
+            hasCropBox = true;
         }
         if (const auto rotation = node->ReadDictionaryEntry("/Rotate"); rotation && !hasRotation) {
             page.rotation = numbers::first(rotation->value).value_or(0) % 360;
@@ -75,6 +81,12 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
     }
     auto& [left, bottom, right, top] = page.mediaBox;
     if (right >= left && bottom >= top) std::swap(bottom, top);
+    auto& crop = page.cropBox;
+    if (crop[0] > crop[2]) std::swap(crop[0], crop[2]);
+    if (crop[1] > crop[3]) std::swap(crop[1], crop[3]);
+    crop = {std::max(crop[0], left), std::max(crop[1], bottom), std::min(crop[2], right),
+            std::min(crop[3], top)};
+    if (!hasCropBox || crop[0] >= crop[2] || crop[1] >= crop[3]) crop = page.mediaBox;
     return page;
 }
 

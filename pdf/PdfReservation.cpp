@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "der/TextEncoding.h"
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
 #include "pdf/LargeText.h"
@@ -9,6 +10,7 @@
 #include "pdf/PdfHelper.h"
 #include "pdf/SignatureAppearance.h"
 #include "pdf/Version.h"
+#include "platform/Bytes.h"
 #include "platform/Log.h"
 
 namespace {
@@ -16,13 +18,23 @@ const platform::Logger logger("CordelPDF.CPdfSign");
 
 constexpr size_t MaxTextLength = 256;
 
-std::string escaped(std::string_view text) {
-    return CPdfHelper::CreateLiteralEscapeSeq(CTokHelp::utf8ToLatin1(text));
+// A text as the signature dictionary holds it. Literal strings have other characters than Windows-1252
+// between 0x80 and 0x9F.
+std::string textString(std::string_view text) {
+    const std::string latin1 = CTokHelp::utf8ToLatin1(text);
+    if (std::ranges::none_of(latin1, [](char c) { return static_cast<uint8_t>(c) >> 5 == 4; }))
+        return concat("(", CPdfHelper::CreateLiteralEscapeSeq(latin1), ")");
+    std::string bytes = "\xFE\xFF";
+    for (const char16_t unit : windows1252ToUtf16(latin1)) {
+        bytes += static_cast<char>(unit >> 8);
+        bytes += static_cast<char>(unit);
+    }
+    return concat("<", CTokHelp::binToHex(platform::bytesOf(bytes)), ">");
 }
 }
 
 int CPdfReservation::Run() {
-    if (const int error = ReadTexts()) return error;
+    if (const int error = CheckTexts()) return error;
     if (const int error = LoadBackground()) return error;
     if (const int error = ChooseName()) return error;
     if (const int error = FindPage()) return error;
@@ -65,13 +77,14 @@ int CPdfReservation::Run() {
 }
 
 // Refuses texts longer than a viewer's fields.
-int CPdfReservation::ReadTexts() {
-    m_reason = escaped(m_signature.reason);
-    m_location = escaped(m_signature.location);
-    m_contact = escaped(m_signature.contact.value_or(""));
-    m_signerName = escaped(m_signature.signerName);
-    const auto isTooLong = [](const std::string& text) { return text.size() > MaxTextLength; };
-    return isTooLong(m_reason) || isTooLong(m_location) || isTooLong(m_contact) ? PdfError::tooLong : 0;
+int CPdfReservation::CheckTexts() const {
+    const auto isTooLong = [](std::string_view text) {
+        return CPdfHelper::CreateLiteralEscapeSeq(CTokHelp::utf8ToLatin1(text)).size() > MaxTextLength;
+    };
+    return isTooLong(m_signature.reason) || isTooLong(m_signature.location) ||
+                   isTooLong(m_signature.contact.value_or(""))
+               ? PdfError::tooLong
+               : 0;
 }
 
 int CPdfReservation::LoadBackground() {
@@ -111,9 +124,10 @@ int CPdfReservation::FindPage() {
 
 int CPdfReservation::PlaceWidget() {
     if (!m_signature.IsVisible()) return 0;
-    const auto rect = CPdfHelper::GetFieldPos(
-        m_page.rotation, m_page.mediaBox, static_cast<CPdfHelper::Corner>(m_signature.positionCode),
-        m_signature.x, m_signature.y, {0, 0, m_signature.width, m_signature.height});
+    const auto rect =
+        CPdfHelper::GetShownFieldPos(m_page.rotation, m_page.mediaBox, m_page.cropBox,
+                                     static_cast<CPdfHelper::Corner>(m_signature.positionCode), m_signature.x,
+                                     m_signature.y, {0, 0, m_signature.width, m_signature.height});
     if (!rect) return PdfError::widgetOutsidePage;
     m_rect = *rect;
     return 0;
@@ -131,12 +145,13 @@ std::string CPdfReservation::SignatureDictionary() {
     const size_t rangeLength = m_pdf.GetPdfContentLen() < 90'000'000 ? 30 : 44;
 
     std::string text = "<<\r\n/Type /Sig\r\n";
-    if (m_signature.contact) text += concat("/ContactInfo (", m_contact, ")\r\n");
-    text += concat("/Reason (", m_reason, ")\r\n/Location (", m_location, ")\r\n/M (",
+    if (m_signature.contact) text += concat("/ContactInfo ", textString(*m_signature.contact), "\r\n");
+    text += concat("/Reason ", textString(m_signature.reason), "\r\n/Location ",
+                   textString(m_signature.location), "\r\n/M (",
                    CPdfHelper::CreateLiteralEscapeSeq(CPdfHelper::Convert8824DoubleH(m_signature.date)),
                    ")\r\n/Filter /Vorlund.cordelapi\r\n/SubFilter ",
                    m_pdf.isUserETSISubFilter() ? "/ETSI.CAdES.detached" : "/adbe.pkcs7.detached",
-                   "\r\n/R 65537\r\n/Name (", m_signerName, ")\r\n/Contents ");
+                   "\r\n/R 65537\r\n/Name ", textString(m_signature.signerName), "\r\n/Contents ");
     m_contentsBegin = text.size();
     text.append("<").append(2 * m_signature.reservedSize, '0').append(">\r\n/ByteRange [");
     m_rangeBegin = text.size();

@@ -21,7 +21,7 @@ public:
     size_t GetContentsPosition() const { return m_contentsPosition; }
 
 private:
-    int ReadTexts();
+    int CheckTexts() const;
     int LoadBackground();
     int ChooseName();
     int FindPage();
@@ -34,8 +34,6 @@ private:
     const CPdfSignature& m_signature;
     CPdfUpdate m_update;
 
-    // Escaped for literal strings
-    std::string m_reason, m_location, m_contact, m_signerName;
     std::string m_fieldName;
     std::optional<Picture> m_background;
     CPdf::Page m_page;

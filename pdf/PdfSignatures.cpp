@@ -1,10 +1,12 @@
 #include <algorithm>
 
+#include "der/TextEncoding.h"
 #include "der/TokHelp.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
+#include "platform/Bytes.h"
 #include "platform/Log.h"
 
 // The signatures that a document carries: a signature is a widget that is a signature field with a value.
@@ -27,15 +29,6 @@ bool isSignatureField(const CPdfObj& obj) {
     return contains(obj.ReadDictionaryEntry("/FT"), "/Sig");
 }
 
-std::string utf16ToLatin1(std::string_view text) {
-    std::string result;
-    for (size_t i = 2; i + 1 < text.size(); i += 2) {
-        if (text[i] == 0 && text[i + 1] == 0) break;
-        result += text[i] == 0 ? text[i + 1] : '?';
-    }
-    return result;
-}
-
 // The text that a string stands for; other values stay as they are.
 std::string textValue(std::string value) {
     CTokHelp::trimLeft(value, "(\t\a\r\n ");
@@ -46,7 +39,9 @@ std::string textValue(std::string value) {
     } else if (value.starts_with(Utf16Mark)) {
         CTokHelp::unescapeLiteralString(value);
     }
-    return value.starts_with(Utf16Mark) ? utf16ToLatin1(value) : value;
+    if (!value.starts_with(Utf16Mark)) return value;
+    const std::u16string text = utf16FromBytes(platform::bytesOf(value).subspan(Utf16Mark.size()));
+    return utf16ToWindows1252(std::u16string_view(text).substr(0, text.find(u'\0')));
 }
 
 // The dictionaries that stand side by side in an array.

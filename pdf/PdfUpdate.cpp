@@ -179,12 +179,10 @@ int CPdfUpdate::AddField(int objNum) {
         const std::string_view array = entry ? arrayText(entry->value) : "";
         SetFormEntry("/Fields", AppendToRefArray(array.empty() ? "[]" : array, objNum));
     }
-    // Viewers would draw all fields anew and thereby change the document.
-    if (m_form->ReadDictionaryEntry("/NeedAppearances")) SetFormEntry("/NeedAppearances", "false");
     return 0;
 }
 
-int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum) {
+int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
     const auto entry = page.ReadDictionaryEntry("/Annots");
     const auto reference = entry ? numbers::reference(entry->value) : std::nullopt;
     // Such objects are not read, but may be there.
@@ -196,6 +194,7 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum) {
 
     for (const auto& id : numbers::references(array)) {
         CPdfObj* annotation = m_pdf.get_pdf_obj_from_map(id.objNum);
+        if (!annotation && acceptsMissing) continue;
         if (!annotation) {
             logger.debug("the page names annotation ", id.objNum, ", which is missing");
             return PdfError::missingAnnotation;

@@ -1,5 +1,7 @@
 #include "apiext/src/Text.h"
 
+#include "der/TextEncoding.h"
+
 namespace cordelapi::text {
 
 std::string utf8(const wxString& text) {
@@ -14,7 +16,8 @@ std::string path(const wxString& text) {
 std::string latin1(const wxString& text) {
     std::string bytes;
     bytes.reserve(text.length());
-    for (const wxUniChar c : text) bytes.push_back(c.GetValue() <= 0xFF ? char(c.GetValue()) : '?');
+    for (const wxUniChar c : text)
+        c.GetValue() <= 0xFF ? bytes.push_back(char(c.GetValue())) : appendWindows1252(bytes, c.GetValue());
     return bytes;
 }
 

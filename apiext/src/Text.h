@@ -12,7 +12,7 @@ namespace cordelapi::text {
 // Bytes of a file name, as the file system has them.
 std::string path(const wxString& text);
 std::string utf8(const wxString& text);
-// What the flat functions take: ISO-8859-1, a character that does not fit becomes '?'.
+// What the flat functions take: ISO-8859-1, other characters as in der/TextEncoding.h.
 std::string latin1(const wxString& text);
 
 wxString fromUtf8(std::string_view bytes);  // empty when the bytes aren't UTF-8

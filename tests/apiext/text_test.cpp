@@ -16,7 +16,8 @@ TEST(Text, KeepsEveryCharacterWithoutALocale) {
     EXPECT_EQ(text::path(text), "Grüße €");
     EXPECT_EQ(text::latin1(text),
               "Gr\xFC\xDF"
-              "e ?");
+              "e \x80");
+    EXPECT_EQ(text::latin1(wxString::FromUTF8("Michał Żółty")), "Michal Z\xF3lty");
     EXPECT_EQ(text::fromBytes("Grüße €"), text);
     EXPECT_EQ(text::fromBytes("Gr\xFC\xDF"
                               "e"),

@@ -86,7 +86,9 @@ TEST(TokHelp, ConvertsUtf8) {
          "ma\xF1"
          "ana",
          0},
-        {"5 \xE2\x82\xAC", "5  ", 1},
+        {"5 \xE2\x82\xAC", "5 \x80", 1},
+        {"Michał Żółty, Šimon Němeček, Nguyễn, ẞ", "Michal Z\xF3lty, \x8Aimon Nemecek, Nguy\x65n, ?", 8},
+        {"Cafe\xCC\x81 \xE6\xBC\xA2", "Cafe ?", 2},
         {"caf\xE9", "caf\xE9", 0},
         {"cut \xC3", "cut \xC3", 0},
     };

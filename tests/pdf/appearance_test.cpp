@@ -169,6 +169,29 @@ TEST(PdfLayout, FieldsOnPages) {
               (std::array{89, 124, 189, 144}));
 }
 
+TEST(PdfLayout, FieldsThatNobodyWouldSee) {
+    using Corner = CPdfHelper::Corner;
+    const std::array a4{0, 0, 595, 842}, moved{1000, 2000, 1595, 2842}, window{100, 200, 400, 600};
+    const struct {
+        int rotation;
+        std::array<int, 4> page, shown;
+        int x;
+        std::optional<std::array<int, 4>> rect;
+    } cases[] = {
+        {0, moved, moved, 10, {{1010, 2020, 1210, 2070}}},
+        {90, moved, moved, 10, {{1525, 2010, 1575, 2210}}},
+        {180, moved, moved, 10, {{1585, 2822, 1385, 2772}}},
+        {0, a4, window, 10, {{110, 220, 310, 270}}},
+        {0, {-300, -400, 300, 400}, {-300, -400, 300, 400}, 10, {{10, 20, 210, 70}}},  // seen as it is
+        {0, a4, {100, 200, 250, 600}, 10, {}},  // too wide for what is shown
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(CPdfHelper::GetShownFieldPos(c.rotation, c.page, c.shown, Corner::BottomLeft, c.x, 20,
+                                               {0, 0, 200, 50}),
+                  c.rect);
+    }
+}
+
 TEST(PdfLayout, DrawingInTheMiddle) {
     const auto place = [](int width, int height, int margin) {
         const auto p = CPdfHelper::GetCenteredIconStartPos(width, height, margin);

@@ -36,22 +36,44 @@ std::string lines(int count, const std::string& line = "line\n") {
     return text;
 }
 
-// Pages of 300 by 200 pixels, the upper half in a colour and the lower half white.
+struct TiffPage {
+    int width = 300, height = 200, samples = 3, bits = 8;
+    int orientation = ORIENTATION_TOPLEFT, compression = COMPRESSION_NONE;
+};
+
+// sample(x, y, number) is 0 to 255.
+template <class Sample>
+void addPage(TIFF* file, const TiffPage& page, Sample sample) {
+    const std::pair<uint32_t, int> tags[] = {
+        {TIFFTAG_IMAGEWIDTH, page.width},
+        {TIFFTAG_IMAGELENGTH, page.height},
+        {TIFFTAG_ROWSPERSTRIP, page.height},
+        {TIFFTAG_SAMPLESPERPIXEL, page.samples},
+        {TIFFTAG_BITSPERSAMPLE, page.bits},
+        {TIFFTAG_ORIENTATION, page.orientation},
+        {TIFFTAG_COMPRESSION, page.compression},
+        {TIFFTAG_PHOTOMETRIC, page.samples == 1 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB},
+        {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
+    };
+    for (const auto& [tag, value] : tags) TIFFSetField(file, tag, value);
+    const uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
+    if (page.samples == 4) TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &alpha);
+    for (int y = 0; y < page.height; ++y) {
+        std::vector<uint8_t> row(page.width * page.samples * page.bits / 8);
+        for (int i = 0; i < page.width * page.samples; ++i) {
+            const int value = sample(i / page.samples, y, i % page.samples);
+            page.bits == 8 ? row[i] = value : row[i / 8] |= (value >> 7) << (7 - i % 8);
+        }
+        TIFFWriteScanline(file, row.data(), y);
+    }
+    TIFFWriteDirectory(file);
+}
+
+// Pages with the upper half in a colour and the lower half white.
 std::string makeTiff(const std::string& path, const std::vector<std::array<uint8_t, 3>>& pages) {
     TIFF* file = TIFFOpen(path.c_str(), "w");
     for (const auto& colour : pages) {
-        TIFFSetField(file, TIFFTAG_IMAGEWIDTH, 300);
-        TIFFSetField(file, TIFFTAG_IMAGELENGTH, 200);
-        TIFFSetField(file, TIFFTAG_SAMPLESPERPIXEL, 3);
-        TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 8);
-        TIFFSetField(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
-        TIFFSetField(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
-        for (uint32_t y = 0; y < 200; ++y) {
-            std::vector<uint8_t> row(900, 255);
-            for (size_t i = 0; y < 100 && i < row.size(); ++i) row[i] = colour[i % 3];
-            TIFFWriteScanline(file, row.data(), y);
-        }
-        TIFFWriteDirectory(file);
+        addPage(file, {}, [&](int, int y, int sample) { return y < 100 ? colour[sample] : 255; });
     }
     TIFFClose(file);
     return samples::read(path);
@@ -86,6 +108,64 @@ TEST_F(Converter, Tiff) {
     EXPECT_FALSE(std::filesystem::exists(folder.file("cut.pdf")));
 }
 
+// How scanners and fax machines lay their pages.
+TEST_F(Converter, TiffOfEveryOrientation) {
+    // Where the first pixel of the first row is seen, and the end of that row.
+    const struct {
+        bool right, bottom, isTurned;
+    } corners[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1}};
+    for (int i = 0; i < 8; ++i) {
+        SCOPED_TRACE(i + 1);
+        TIFF* file = TIFFOpen(folder.file("turned.tif").c_str(), "w");
+        // Red where the row begins, green where it ends; what is transparent lies below.
+        addPage(file, {.samples = 4, .orientation = i + 1}, [](int x, int y, int sample) {
+            const int shown = x < 100 ? 0 : x < 200 ? 2 : 1;
+            return y < 50 && (sample == 3 || sample == shown) ? 255 : 0;
+        });
+        TIFFClose(file);
+        ASSERT_EQ(convert_image_to_pdf(folder.file("turned.tif"), folder.file("out.pdf")), 0);
+        const Drawing page(folder.file("out.pdf"));
+        const auto [right, bottom, isTurned] = corners[i];
+        const int width = isTurned ? 48 : 72, height = isTurned ? 72 : 48;
+        EXPECT_EQ(std::pair(page.width(), page.height()), std::pair(width, height));
+        // From the corner where the picture begins
+        const auto at = [&](int x, int y) {
+            if (isTurned) std::swap(x, y);
+            return page.at(right ? width - 1 - x : x, bottom ? y : height - 1 - y);
+        };
+        EXPECT_TRUE(near(at(4, 4), {255, 0, 0}));
+        EXPECT_TRUE(near(at(68, 4), {0, 255, 0}));
+        EXPECT_TRUE(near(at(4, 40), {255, 255, 255}));
+    }
+}
+
+TEST_F(Converter, DisturbedPages) {
+    const std::string in = folder.file("fax.tif"), out = folder.file("out.pdf");
+    const auto make = [&](int compression) {
+        TIFF* file = TIFFOpen(in.c_str(), "w");
+        // Bars that lean over
+        addPage(file, {.width = 400, .height = 400, .samples = 1, .bits = 1, .compression = compression},
+                [](int x, int y, int) { return (8 * x + y / 8) / 64 % 2 ? 255 : 0; });
+        TIFFClose(file);
+        return samples::read(in);
+    };
+    const std::string fax = make(COMPRESSION_CCITTFAX3);
+    ASSERT_EQ(convert_image_to_pdf(in, out), 0);
+    const auto top = Drawing(out).at(10, 90);
+    for (size_t at = fax.size() / 3; at < fax.size() / 2; at += 150) {
+        std::string disturbed = fax;
+        for (int i = 0; i < 4; ++i) disturbed[at + i] ^= 0x5A;
+        folder.write("fax.tif", disturbed);
+        EXPECT_EQ(convert_image_to_pdf(in, out), 0) << at;
+        EXPECT_EQ(Drawing(out).at(10, 90), top);
+    }
+
+    std::string unreadable = make(COMPRESSION_LZW);
+    std::fill_n(unreadable.begin() + 8, unreadable.size() / 2, '\x5A');
+    folder.write("fax.tif", unreadable);
+    EXPECT_EQ(convert_image_to_pdf(in, out), -601);
+}
+
 TEST_F(Converter, TextKeepsItsCharacters) {
     const std::string text =
         "C:\\new\\(a)b)\\\n  B\xC3\xBC"
@@ -98,6 +178,11 @@ TEST_F(Converter, TextKeepsItsCharacters) {
               "\xC3\x9C"
               "bergr\xC3\xB6\xC3\x9F"
               "e\n");
+}
+
+TEST_F(Converter, TextsOfEveryKind) {
+    EXPECT_EQ(pages(convert("tabs.txt", "1234567\t1,50\rmac\r\n\r\nend"))[0], "1234567 1,50\nmac\n\nend\n");
+    EXPECT_EQ(pages(convert("windows.txt", "\x84M\xFCller\x93 \x96 \xE1"))[0], "„Müller“ – á\n");
 }
 
 TEST_F(Converter, TextIsBrokenIntoLinesAndPages) {

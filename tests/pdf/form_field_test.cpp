@@ -42,7 +42,7 @@ TEST(PdfFormField, ShowsTextsAndPictures) {
     const std::string widget = "<</Type/Annot/Subtype/Widget/FT/Tx/T(old)/Rect[0 0 9 9]/P 3 0 R>>";
     const std::string documents[] = {
         document(""),
-        document("/Rotate 90"),
+        document("/Rotate 90/Annots[99 0 R]"),
         document("/Rotate 180/Annots[4 0 R]", "/AcroForm<</Fields[4 0 R]>>", {widget}),
         document("/Rotate 270/Annots 5 0 R", "/AcroForm 6 0 R",
                  {widget, "[4 0 R]", "<</Fields 7 0 R>>", "[4 0 R]"}),

@@ -141,6 +141,15 @@ TEST_F(PdfSigning, TextsAreReadableAndEscaped) {
         EXPECT_EQ(pdf.GetSignatureField(0, field, value), 0);
         EXPECT_EQ(value, expected);
     }
+
+    signature.signerName = "\x8Aimon Nemecek";  // Windows-1252
+    const std::string file = signedFile(samples::onePage(), signature);
+    CPdf again;
+    ASSERT_EQ(again.Open(file), 0);
+    std::string name;
+    EXPECT_EQ(again.GetSignatureField(0, CPdf::NAME, name), 0);
+    EXPECT_EQ(name, signature.signerName);
+    EXPECT_NE(lab::run({"qpdf", "--json", file}).text.find("Šimon Nemecek"), std::string::npos);
 }
 
 // Forms, annotations and metadata as other programs leave them.
@@ -165,7 +174,7 @@ TEST_F(PdfSigning, JoinsWhatTheDocumentHas) {
         {"direct lists",
          {catalogWith("/AcroForm<</Fields[4 0 R]/NeedAppearances true>>"), pages, pageWith("[4 0 R]"),
           widget},
-         {"[4 0 R 5 0 R]", "/P 3 0 R", "/NeedAppearances false", "/SigFlags 3"}},
+         {"[4 0 R 5 0 R]", "/P 3 0 R", "/NeedAppearances true", "/SigFlags 3"}},
         {"lists in objects",
          {catalogWith("/AcroForm 5 0 R"), pages, pageWith("6 0 R"), widget, "<</Fields 7 0 R/SigFlags 1>>",
           "[null 4 0 R]", "[]"},
