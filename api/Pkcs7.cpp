@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "flat/Border.h"
+#include "api/Border.h"
 #include "platform/Files.h"
 
 using api::view;

@@ -1,4 +1,4 @@
-#include "flat/Border.h"
+#include "api/Border.h"
 #include "platform/Http.h"
 
 // For everything that this process fetches: time stamps, revocation lists, OCSP.

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <new>
 
-#include "flat/Border.h"
+#include "api/Border.h"
 
 namespace api {
 

@@ -38,26 +38,26 @@ wxString dateText(const CSignatureFormFieldElement& element, const wxDateTime& s
                                                    utc ? wxDateTime::UTC : wxDateTime::Local);
     if (utc) return text + XMLTools::FormatUTCString(element.getTimeOffset());
     if (element.getContentId() != CSignatureFormFieldElement::SIG_DATETZ) return text;
-    return text + (localTime(signingTime).tm_isdst > 0 ? " [CEST]" : " [CET]");
+    return text + " [" + localTime(signingTime).tm_zone + "]";
 }
 
 wxString lineText(const CSignatureFormFieldElement& element, const CSignatureDescriptor& descriptor,
-                  const CCertRaw& certificate, const wxDateTime& signingTime) {
+                  const SignerTexts& signer, const wxDateTime& signingTime) {
     switch (element.getContentId()) {
         case CSignatureFormFieldElement::CERT_DN:
-            return certificate.getDisplayname();
+            return signer.name;
         case CSignatureFormFieldElement::CERT_SERIAL:
-            return certificate.getSerialNum();
+            return signer.serialNumber;
         case CSignatureFormFieldElement::CERT_ISSUER:
-            return certificate.getIssuerCN();
+            return signer.issuer;
         case CSignatureFormFieldElement::CERT_ORG:
-            return certificate.getSubject("organizationName");
+            return signer.organization;
         case CSignatureFormFieldElement::CERT_OU:
-            return certificate.getSubject("organizationalUnitName");
+            return signer.organizationalUnit;
         case CSignatureFormFieldElement::CERT_EMAIL:
-            return certificate.getSubject("emailAddress");
+            return signer.email;
         case CSignatureFormFieldElement::CERT_FINGERPRINT:
-            return certificate.getHashSHA1();
+            return signer.fingerprint;
         case CSignatureFormFieldElement::SIG_REASON:
             return descriptor.getReason();
         case CSignatureFormFieldElement::SIG_LOCATION:
@@ -88,6 +88,15 @@ FormfieldInfo_tag formfield(const CSignatureFormFieldElement& element, const wxS
 
 }
 
+SignerTexts::SignerTexts(const CCertRaw& certificate)
+    : name(certificate.getDisplayname()),
+      serialNumber(certificate.getSerialNum()),
+      issuer(certificate.getIssuerCN()),
+      organization(certificate.getSubject("organizationName")),
+      organizationalUnit(certificate.getSubject("organizationalUnitName")),
+      email(certificate.getSubject("emailAddress")),
+      fingerprint(certificate.getHashSHA1()) {}
+
 std::string PDFdate(const wxDateTime& time) {
     return pdfDate(time, int(localTime(time).tm_gmtoff / 60));
 }
@@ -98,14 +107,13 @@ std::string PDFdateWithOffset(const wxDateTime& time, double hours) {
 }
 
 VisibleSignature buildVisibleSignature(const CSignatureFormField& fields,
-                                       const CSignatureDescriptor& descriptor, const CCertRaw& certificate,
+                                       const CSignatureDescriptor& descriptor, const SignerTexts& signer,
                                        const wxDateTime& signingTime) {
     VisibleSignature signature;
     int cursor;
     for (const auto* element = fields.getFirstElement(cursor); element;
          element = fields.getNextElement(cursor)) {
-        signature.lines.push_back(
-            formfield(*element, lineText(*element, descriptor, certificate, signingTime)));
+        signature.lines.push_back(formfield(*element, lineText(*element, descriptor, signer, signingTime)));
         if (signature.date.empty() && element->getContentId() == CSignatureFormFieldElement::SIG_DATEUTC) {
             signature.date = PDFdateWithOffset(signingTime, element->getTimeOffset());
         }

@@ -15,13 +15,21 @@ namespace cordelapi::core {
 std::string PDFdate(const wxDateTime& time);                          // on the local clock
 std::string PDFdateWithOffset(const wxDateTime& time, double hours);  // on the clock of UTC plus the hours
 
+// What a visible signature can say about the signer, from a certificate of any origin.
+struct SignerTexts {
+    SignerTexts() = default;
+    SignerTexts(const CCertRaw& certificate);
+
+    wxString name, serialNumber, issuer, organization, organizationalUnit, email, fingerprint;
+};
+
 // The text of a visible signature as the flat signing APIs take it.
 struct VisibleSignature {
     std::vector<FormfieldInfo_tag> lines;
     std::string date;  // of the signature; the first line with a UTC date decides its clock
 };
 VisibleSignature buildVisibleSignature(const CSignatureFormField& fields,
-                                       const CSignatureDescriptor& descriptor, const CCertRaw& certificate,
+                                       const CSignatureDescriptor& descriptor, const SignerTexts& signer,
                                        const wxDateTime& signingTime);
 
 }

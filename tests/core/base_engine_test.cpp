@@ -288,3 +288,50 @@ TEST_F(BaseEngine, StopEndsTheWaitForABlockedTarget) {
     EXPECT_EQ(Text("in/a.txt"), "a document");
     EXPECT_TRUE(IsTemporaryFolderEmpty());
 }
+
+TEST_F(BaseEngine, VisibleSignaturesAreSeen) {
+    using Position = Quillmark::Configuration::CSignaturePosition;
+    Position position;
+    position.setDefinition("resources/qmlogo.xml");
+    position.setDefault(true);
+    position.setAnchor(Position::ABS_TOP_LEFT);
+    position.setXPosition(100);
+    position.setYPosition(360);
+    position.setPagePosition(Position::N_PAGE);
+    position.setPage(2);
+    Settings(*m_core).AddPosition(position);
+    Settings(*m_core).GetPDFSignatureAttributes()->SetReason(wxString::FromUTF8("Prüfung in Łódź"));
+    m_modes->SetPDFMode(Modes::PDF_VISIBLE_TIMESTAMP_SIG);
+    ASSERT_EQ(Start(), EngineSuccess);
+
+    lab::writeFile(m_home / "one.pdf", platform::bytesOf(lab::onePagePdf("page")));
+    const std::string one = m_home / "one.pdf", two = m_home / "two.pdf", flat = m_home / "flat.pdf";
+    ASSERT_EQ(lab::run({"qpdf", one, "--pages", one, "1,1", "--", two}).code, 0);
+    ASSERT_EQ(Sign("a.pdf", Text("two.pdf")), EngineSuccess);
+    const std::string result = m_home / "out/a.pdf";
+    EXPECT_TRUE(lab::pdfSignaturesValid(result));
+    EXPECT_TRUE(lab::isPdfTimestamped(result));
+
+    // pdftotext leaves annotations out, so they become the page's content.
+    ASSERT_EQ(lab::run({"qpdf", "--flatten-annotations=all", result, flat}).code, 0);
+    const auto textIn = [&](const std::string& page) {
+        return lab::run({"pdftotext", "-f", page, "-l", page, "-x", "100", "-y", "300", "-W", "260", "-H",
+                         "60", "-layout", flat, "-"})
+            .text;
+    };
+    EXPECT_THAT(textIn("2"),
+                testing::AllOf(testing::HasSubstr("Digitally signed by"),
+                               testing::HasSubstr("Test Signer RSA"), testing::HasSubstr("Prüfung in Lódz")));
+    EXPECT_EQ(textIn("1").find("Digitally"), std::string::npos);
+    // The picture's feather, where nothing else is drawn
+    const std::string drawn = lab::run({"pdftoppm", "-f", "2", "-singlefile", "-r", "72", "-x", "130", "-y",
+                                        "320", "-W", "1", "-H", "1", result})
+                                  .text;
+    EXPECT_LT(static_cast<unsigned char>(drawn.at(drawn.size() - 3)), 100) << drawn;
+
+    // What can't be read is said, and the documents are signed all the same.
+    position.setDefinition("resources/console.xml");
+    Settings(*m_core).AddPosition(position);
+    ASSERT_EQ(m_engine.Initialize(m_core.get()), EngineSuccess);
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10209)));
+}

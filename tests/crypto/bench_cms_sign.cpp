@@ -1,5 +1,4 @@
 // What a signature costs beside the hash and the key operation that it cannot do without.
-#include "crypto/CertHandler.h"
 #include "crypto/SignMessage.h"
 #include "platform/Certificates.h"
 #include "tests/lab/Lab.h"
@@ -44,10 +43,8 @@ void signBlob(benchmark::State& state) {
     platform::Bytes signature;
     size_t length = 0;
     for (auto _ : state) {
-        if (CordelCrypto::CSignMessage::SignBlobForLength(document, CordelCrypto::CCertHandler::GetSigner(0),
-                                                          {}, length) != 0 ||
-            CordelCrypto::CSignMessage::SignBlob(document, CordelCrypto::CCertHandler::GetSigner(0), {},
-                                                 signature) != 0)
+        if (CordelCrypto::CSignMessage::SignBlobForLength(document, {}, length) != 0 ||
+            CordelCrypto::CSignMessage::SignBlob(document, {}, signature) != 0)
             state.SkipWithError("not signed");
     }
 }
@@ -56,9 +53,7 @@ BENCHMARK(signBlob)->Unit(benchmark::kMicrosecond);
 void signBlobForLength(benchmark::State& state) {
     lab::get();
     size_t length = 0;
-    for (auto _ : state)
-        CordelCrypto::CSignMessage::SignBlobForLength(document, CordelCrypto::CCertHandler::GetSigner(0), {},
-                                                      length);
+    for (auto _ : state) CordelCrypto::CSignMessage::SignBlobForLength(document, {}, length);
 }
 BENCHMARK(signBlobForLength)->Unit(benchmark::kMicrosecond);
 

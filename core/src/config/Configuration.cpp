@@ -108,15 +108,7 @@ void CConfiguration::applyDefaults() {
     pdf.SetOpenMode(CDocTypeDscr::OPEN);
     filestore.AddDoctype(pdf);
 
-    CSignaturePosition position;
-    position.setName("Signiert mit Quillmark");
-    position.setAnchor(CSignaturePosition::ABS_BOTTOM_LEFT);
-    position.setXPosition(50);
-    position.setYPosition(50);
-    position.setPagePosition(CSignaturePosition::FIRST_PAGE);
-    position.setDefinition(below(m_context->GetRessourcePath(), "qmlogo.xml"));
-    position.setDefault(true);
-    AddPosition(position);
+    CheckDefaultSignaturePosition();
 }
 
 // The console with its first account comes from a file of the installation, so no program has a password
@@ -133,8 +125,21 @@ CSignaturePosition* CConfiguration::GetDefaultSignaturePosition() {
     return nullptr;
 }
 
+// Visible signatures need a place and a look, also where nobody has chosen them.
 void CConfiguration::CheckDefaultSignaturePosition() {
-    if (!m_positions.empty() && !GetDefaultSignaturePosition()) m_positions.front().setDefault(true);
+    if (m_positions.empty()) {
+        CSignaturePosition shipped;
+        shipped.setName("Signiert mit Quillmark");
+        shipped.setAnchor(CSignaturePosition::ABS_BOTTOM_LEFT);
+        shipped.setXPosition(50);
+        shipped.setYPosition(50);
+        shipped.setPagePosition(CSignaturePosition::FIRST_PAGE);
+        AddPosition(shipped);
+    }
+    for (CSignaturePosition& position : m_positions)
+        if (position.getDefinition().empty())
+            position.setDefinition(below(m_context->GetRessourcePath(), "qmlogo.xml"));
+    if (!GetDefaultSignaturePosition()) m_positions.front().setDefault(true);
 }
 
 wxString CConfiguration::encodeLanguageCode(int language) {

@@ -1,5 +1,6 @@
 // Which signature each kind of document gets.
 #include "apiext/src/SignatureProvider.h"
+#include "core/src/appearance/LogoConfiguration.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
@@ -7,6 +8,7 @@
 #include "core/src/engines/TaskDescriptor.h"
 
 using cordelapi::core::CSignatureDescriptor;
+using Quillmark::Configuration::CSignaturePosition;
 using Modes = CSignatureModeDescriptor;
 
 namespace {
@@ -61,6 +63,20 @@ int DigestPropertiesOf(const Modes& modes) {
     return PropertiesOf(modes.GetDigestMode());
 }
 
+// False when there is nothing to show.
+bool ShowSignature(const CSignaturePosition* position, CSignatureDescriptor& settings) {
+    CLogoConfiguration appearance;
+    if (!position || !appearance.loadConfig(position->getDefinition()) || appearance.getWidth() <= 0 ||
+        appearance.getHeight() <= 0)
+        return false;
+    settings.setFormfieldOrigin(position->getAnchor(), position->getXPosition(), position->getYPosition(),
+                                appearance.getWidth(), appearance.getHeight());
+    settings.setFormfieldPage(position->getPagePosition(), position->getPage());
+    const auto fields = appearance.buildSignatureFormField();
+    settings.setFormfields(&fields);
+    return true;
+}
+
 }
 
 void CBaseEngine::PrepareDescriptors() {
@@ -83,8 +99,7 @@ void CBaseEngine::PrepareDescriptors() {
     pdf.setLocation(attributes.GetLocation());
     pdf.setLockAfterSign(attributes.IsLockAfterSign());
     pdf.setIgnorePNGTransparency(attributes.isIgnorePNGTransparency());
-    if (pdf.isVisibleSignature() && m_config->GetDefaultSignaturePosition()) {
-        // Files that describe an appearance can't be read yet.
+    if (pdf.isVisibleSignature() && !ShowSignature(m_config->GetDefaultSignaturePosition(), pdf)) {
         m_core->LogEvent(event::Error, event::Configuration, CMsg::Text(10209));
         pdf.setProperties(CSignatureDescriptor::PDF);
     }

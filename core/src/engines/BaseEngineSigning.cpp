@@ -11,6 +11,7 @@
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/SmartcardModule.h"
 #include "apiext/src/Text.h"
+#include "core/src/appearance/FileSignPositionConfig.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/FileSignSettings.h"
 #include "core/src/core/ApplicationContext.h"
@@ -24,6 +25,7 @@ using cordelapi::core::CSignatureDescriptor;
 using cordelapi::core::CSignatureProvider;
 using cordelapi::core::CSignatureStatus;
 using cordelapi::core::hashAlgorithm;
+using Quillmark::Configuration::CFileSignPositionConfig;
 using Quillmark::Configuration::CFileSignSettings;
 using std::chrono::steady_clock;
 using Modes = CSignatureModeDescriptor;
@@ -295,9 +297,15 @@ void CBaseEngine::ApplyPositions(const CTaskDescriptor& task, CSignatureDescript
     if (!settings.isEmbeddedSignature()) return;
     if (auto* position = m_config->GetDefaultSignaturePosition())
         settings.setFormfieldPage(position->getPagePosition(), position->getPage());
-    // Position files can't be read yet.
-    if (!task.signaturePositionFile.empty())
+    if (task.signaturePositionFile.empty()) return;
+    CFileSignPositionConfig own;
+    if (!own.loadConfig(task.signaturePositionFile)) {
         m_core->LogEvent(event::Error, event::Configuration, CMsg::Text(10209));
+        return;
+    }
+    m_core->LogEvent(event::Info, event::Signature, task.document.getSourcefile(),
+                     CMsg::Format(11038, own.getName()));
+    own.assignSignaturPosition(settings);
 }
 
 // True when the file chooses the hash algorithm.

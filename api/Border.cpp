@@ -1,4 +1,4 @@
-#include "flat/Border.h"
+#include "api/Border.h"
 
 #include <algorithm>
 #include <cstring>
