@@ -1,8 +1,8 @@
 // Fields of certificates, one function for each: thin faces over CCertInfo.
 
-#include "api/Border.h"
 #include "crypto/CertInfo.h"
 #include "der/Asn1.h"
+#include "flat/Border.h"
 
 using CordelCrypto::CCertInfo;
 

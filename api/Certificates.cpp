@@ -1,10 +1,10 @@
 // Certificates of the user's stores, and messages encrypted with them.
 
 #include "platform/Certificates.h"
-#include "api/Border.h"
 #include "crypto/CertHandler.h"
 #include "crypto/CertInfo.h"
 #include "crypto/CertStore.h"
+#include "flat/Border.h"
 
 using api::view;
 using CordelCrypto::CCertHandler;

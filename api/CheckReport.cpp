@@ -3,8 +3,8 @@
 #include <bit>
 #include <span>
 
-#include "api/Border.h"
 #include "der/TextEncoding.h"
+#include "flat/Border.h"
 
 namespace {
 

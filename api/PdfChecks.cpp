@@ -2,13 +2,13 @@
 
 #include <strings.h>
 
-#include "api/Border.h"
 #include "api/CheckReport.h"
 #include "crypto/CertRecord.h"
 #include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
 #include "der/Asn1.h"
 #include "der/TextEncoding.h"
+#include "flat/Border.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"

@@ -1,10 +1,10 @@
 // What the signatures of a PDF say, without judging them.
 
-#include "api/Border.h"
 #include "api/SignerField.h"
 #include "crypto/CertHandler.h"
 #include "crypto/PKCS7.h"
 #include "der/TokHelp.h"
+#include "flat/Border.h"
 #include "pdf/PdfDoc.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"

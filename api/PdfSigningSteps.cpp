@@ -1,8 +1,9 @@
 // PDF signing in steps, for signature values and time stamps that are made elsewhere.
 
-#include "api/Border.h"
-#include "api/PdfSigning.h"
+#include "crypto/CertHandler.h"
 #include "crypto/PKCS7.h"
+#include "flat/Border.h"
+#include "flat/PdfSigning.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "platform/Cms.h"
@@ -10,6 +11,7 @@
 
 using api::logger;
 using api::textOf;
+using CordelCrypto::CCertHandler;
 using CordelCrypto::CSignMessage;
 
 namespace {
@@ -19,8 +21,9 @@ constexpr int badCertificate = -29;
 /// The same arguments always give the same bytes to sign, so the steps need to pass nothing on.
 int prepare(CPdfSign& signer, const char* path, int certIndex, const char* reason, const char* location,
             const char* signerName, const char* date, size_t reservedSize) {
-    auto job = api::visiblePdfSigning(path, nullptr, 0, 0, 0, 0, 0, 0, certIndex, reason, location,
-                                      signerName, date, 0, 0, nullptr, nullptr, 0, 0, false, nullptr);
+    auto job = api::visiblePdfSigning(path, nullptr, 0, 0, 0, 0, 0, 0, reason, location, signerName, date, 0,
+                                      0, nullptr, nullptr, 0, 0, false, nullptr);
+    job.signer = CCertHandler::GetSigner(certIndex, false);
     if (int result = job.complete()) return result;
     job.signature.reservedSize = reservedSize;
     return signer.SignPDFFile(textOf(path), job.signature);
@@ -44,10 +47,10 @@ int SignPDFDocument_FernSig_Step1(const char* inputPath, const char* outputPath,
                                   int background, const char* backgroundPath, int lockAction,
                                   bool ignoreTransparency, const char* contact) {
     platform::LogScope scope(logger, "SignPDFDocument_FernSig_Step1");
-    auto job =
-        api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, certIndex, reason,
-                               location, signerName, date, showAdobeLayer, background, backgroundPath, fields,
-                               fieldCount, lockAction, ignoreTransparency, contact);
+    auto job = api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, reason,
+                                      location, signerName, date, showAdobeLayer, background, backgroundPath,
+                                      fields, fieldCount, lockAction, ignoreTransparency, contact);
+    job.signer = CCertHandler::GetSigner(certIndex, false);
     // Here a location that is too long is told before a reason.
     if (job.signature.location.size() > api::PdfSigning::maxText)
         return scope.result(api::PdfSigning::locationTooLong);
@@ -101,7 +104,8 @@ int GetPDFSignature(const char* path, int certIndex, const char* reason, const c
     CSignMessage::setCAdES_Level(1);
     platform::Bytes value;
     const auto prepared = platform::bytesOf(signer.GetPreparedBytes());
-    if (CSignMessage::SignBlob(prepared, api::signOptions(certIndex, hashAlgorithm), value))
+    if (CSignMessage::SignBlob(prepared, CCertHandler::GetSigner(certIndex), api::signOptions(hashAlgorithm),
+                               value))
         return scope.result(CSignMessage::notSigned);
     uint32_t length = 0;
     if (!api::copyBytes(value, signature, &length, reservedSize)) return scope.result(PdfError::notWritten);
@@ -118,7 +122,8 @@ int MergeTimestamp(const char* inputPath, const char* outputPath, int certIndex,
     if (int result = prepare(signer, inputPath, certIndex, reason, location, signerName, date, reservedSize))
         return scope.result(result);
     size_t needed = 0;
-    if (CSignMessage::SignBlobForLength({}, api::signOptions(certIndex), needed))
+    if (CSignMessage::SignBlobForLength({}, CCertHandler::GetSigner(certIndex, false), api::signOptions(),
+                                        needed))
         return scope.result(badCertificate);
 
     const auto given = api::view(signature, reservedSize);

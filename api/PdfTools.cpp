@@ -1,7 +1,7 @@
 // Operations on PDF documents beside signing.
 
-#include "api/Border.h"
 #include "der/TextEncoding.h"
+#include "flat/Border.h"
 #include "pdf/Flate.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfAttach.h"
@@ -17,24 +17,13 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <exception>
 #include <span>
 #include <vector>
 
+using api::guarded;
 using api::textOf;
 
 namespace {
-
-template <class Work>
-int guarded(const char* name, int onException, Work work) {
-    platform::LogScope scope(api::logger, name);
-    try {
-        return scope.result(work());
-    } catch (const std::exception& e) {
-        api::logger.error(name, ": ", e.what());
-        return scope.result(onException);
-    }
-}
 
 /// Replaces the document, but not one that is write-protected.
 int writeBack(const char* path, const std::string& document) {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "api/Border.h"
+#include "flat/Border.h"
 #include "platform/Files.h"
 
 using api::view;

@@ -1,4 +1,4 @@
-#include "api/Border.h"
+#include "flat/Border.h"
 #include "platform/Http.h"
 
 // For everything that this process fetches: time stamps, revocation lists, OCSP.

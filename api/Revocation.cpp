@@ -1,7 +1,7 @@
-#include "api/Border.h"
 #include "api/Settings.h"
 #include "crypto/Crl.h"
 #include "crypto/OCSPClient.h"
+#include "flat/Border.h"
 
 using api::textOf;
 using api::view;

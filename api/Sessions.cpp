@@ -1,5 +1,5 @@
-#include "api/Border.h"
 #include "crypto/CertHandler.h"
+#include "flat/Border.h"
 
 using api::logger;
 using CordelCrypto::CCertHandler;

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <new>
 
-#include "api/Border.h"
+#include "flat/Border.h"
 
 namespace api {
 

@@ -2,11 +2,11 @@
 
 #include <fstream>
 
-#include "api/Border.h"
 #include "api/CheckReport.h"
 #include "crypto/PKCS7.h"
 #include "crypto/TimeStamp.h"
 #include "der/MessageDigest.h"
+#include "flat/Border.h"
 #include "platform/Files.h"
 
 using api::checkOptions;

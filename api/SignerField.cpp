@@ -1,9 +1,9 @@
 #include "api/SignerField.h"
 
-#include "api/Border.h"
 #include "crypto/CertRecord.h"
 #include "crypto/PKCS7.h"
 #include "der/TokHelp.h"
+#include "flat/Border.h"
 
 #include <optional>
 

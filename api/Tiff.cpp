@@ -2,19 +2,17 @@
 
 #include "tiff/Tiff.h"
 
-#include "api/Border.h"
 #include "api/CheckReport.h"
-#include "api/SignOptions.h"
 #include "api/SignerField.h"
-#include "pdf/PdfHelper.h"
+#include "crypto/CertHandler.h"
+#include "flat/Border.h"
+#include "flat/TiffSigning.h"
 #include "platform/Files.h"
-#include "platform/Time.h"
 
 #include <memory>
 
 using api::logger;
 using api::textOf;
-using CordelCrypto::CSignMessage;
 
 namespace {
 
@@ -81,33 +79,10 @@ int copyOut(const char* path, int signatureIndex, Reader read, uint8_t* buffer, 
 
 int SignTIFFDocument(const char* inputPath, const char* outputPath, int certIndex, const char* date,
                      SignSessionHandle, int hashAlgorithm, const _ASN1_CERT_BLOB* chain, int chainLength) {
-    platform::LogScope scope(logger, "SignTIFFDocument");
-    auto options = api::signOptions(certIndex, hashAlgorithm, chain, chainLength);
-    const std::string time = textOf(date);
-    options.signingTime = time.empty() ? platform::now().time : CPdfHelper::AdobeDateString2Time(time);
-    if (!options.signingTime) return scope.result(api::badDate);
-
-    CTiff tiff(textOf(inputPath));
-    if (tiff.getLastError()) return scope.result(tiff.getLastError());
-    try {
-        // No key is used before all pages have turned out to be sound.
-        std::vector<CPieces> pages(tiff.GetPageCount());
-        for (uint32_t i = 0; i < pages.size(); i++)
-            if (int error = tiff.GetPage(i)->GetDataToSign(pages[i])) return scope.result(error);
-        for (uint32_t i = 0; i < pages.size(); i++) tiff.GetPage(i)->CheckWritable();
-
-        for (uint32_t i = 0; i < pages.size(); i++) {
-            platform::Bytes signature;
-            if (int error = CSignMessage::SignPieces(pages[i].views(), options, signature))
-                return scope.result(error);
-            tiff.addSignature(signature, i);
-        }
-        tiff.writeTo(textOf(outputPath));
-    } catch (const std::exception& error) {
-        logger.error("cannot sign ", textOf(inputPath), ": ", error.what());
-        return scope.result(CTiff::unreadable);
-    }
-    return scope.result(0);
+    return api::guarded("SignTIFFDocument", CTiff::unreadable, [&] {
+        return api::signTiff(inputPath, outputPath, date, CordelCrypto::CCertHandler::GetSigner(certIndex),
+                             api::signOptions(hashAlgorithm, chain, chainLength));
+    });
 }
 
 int CheckTiffSignature(const char* path, int signatureIndex, uint32_t checks, uint32_t revocation,

@@ -1,44 +1,22 @@
-#include "api/Border.h"
-#include "crypto/SignMessage.h"
+#include "flat/TimeStamps.h"
+
 #include "crypto/TimeStamp.h"
+#include "flat/Border.h"
 
-using api::logger;
-
-namespace {
-
-constexpr int missingArgument = -95;
-constexpr int tooLong = -93;
-
-int fetch(platform::ByteView digest, const char* url, int hashAlgorithm, unsigned char* token,
-          uint32_t* tokenLength, unsigned char* response, uint32_t* responseLength) {
-    CordelCrypto::CTimeStamp stamp(url, digest, hashAlgorithm);
-    stamp.sendRequest();
-    if (stamp.getError()) return stamp.getError();
-
-    if (response && responseLength &&
-        !api::copyBytes(stamp.getResponse(), response, responseLength, cordelapi_room::timestampResponse))
-        return tooLong;
-    const size_t room = *tokenLength ? *tokenLength : cordelapi_room::timestampToken;
-    if (api::copyBytes(stamp.getTimeStamp(), token, tokenLength, room)) return 0;
-    logger.debug("time stamp too long (", stamp.getTimeStamp().size(), ")");
-    return tooLong;
-}
-
-}
+using CordelCrypto::CTimeStamp;
 
 int GetTimestampRFC3161(const unsigned char* data, uint32_t dataLength, const char* url, int hashAlgorithm,
                         unsigned char* token, uint32_t* tokenLength, unsigned char* response,
                         uint32_t* responseLength) {
-    platform::LogScope scope(logger, "GetTimestampRFC3161");
-    if (!data || !dataLength || !url || !token || !tokenLength) return scope.result(missingArgument);
-    auto digest = CordelCrypto::CSignMessage::HashBlob({data, dataLength}, hashAlgorithm);
-    if (digest.empty()) return scope.result(missingArgument);
-    return scope.result(fetch(digest, url, hashAlgorithm, token, tokenLength, response, responseLength));
+    return api::guarded("GetTimestampRFC3161", CTimeStamp::notSent, [&] {
+        return api::timestampData(data, dataLength, url, hashAlgorithm, token, tokenLength, response,
+                                  responseLength);
+    });
 }
 
 int GetTimestampRFC3161FromHash(const unsigned char* hash, uint32_t hashLength, const char* url,
                                 int hashAlgorithm, unsigned char* token, uint32_t* tokenLength) {
-    platform::LogScope scope(logger, "GetTimestampRFC3161FromHash");
-    if (!hash || !hashLength || !url || !token || !tokenLength) return scope.result(missingArgument);
-    return scope.result(fetch({hash, hashLength}, url, hashAlgorithm, token, tokenLength, nullptr, nullptr));
+    return api::guarded("GetTimestampRFC3161FromHash", CTimeStamp::notSent, [&] {
+        return api::timestampHash(hash, hashLength, url, hashAlgorithm, token, tokenLength);
+    });
 }

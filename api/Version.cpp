@@ -1,6 +1,6 @@
 #include "pdf/Version.h"
-#include "api/Border.h"
 #include "api/Messages.h"
+#include "flat/Border.h"
 
 namespace {
 

@@ -29,7 +29,31 @@ struct Session {
 std::mutex sessionsMutex;
 std::vector<std::unique_ptr<Session>> sessions;
 
+// Some issuers ask for PSS, and what their certificates say is the only sign of it.
+platform::Pad choosePadding(const platform::CertFacts& certificate) {
+    using platform::Pad;
+    constexpr std::string_view pss = "1.2.840.113549.1.1.10";
+    constexpr int64_t newYear2017 = 1'483'228'800;
+    const auto issuerSays = [&](std::string_view word) {
+        return platform::textOf(certificate.issuer).find(word) != std::string_view::npos;
+    };
+    if (certificate.keyType == platform::KeyType::ec) return Pad::ecdsa;
+    if (certificate.signatureOid == pss || certificate.keyOid == pss) return Pad::pss;
+    if (issuerSays("D-Trust") || issuerSays("D-TRUST"))
+        return certificate.notBefore >= platform::toFileTime(newYear2017) ? Pad::pss : Pad::pkcs1;
+    return issuerSays("dgnservice") ? Pad::pss : Pad::pkcs1;
+}
+
 }  // namespace
+
+platform::Signer CCertHandler::GetSigner(int position, bool openKey) {
+    const auto store = platform::CertStore::open("MY");
+    const auto index = static_cast<size_t>(position);
+    auto certificate = store && position >= 0 ? store->cert(index) : std::nullopt;
+    const auto facts = certificate ? platform::certFacts(*certificate) : std::nullopt;
+    if (!facts) return {};
+    return {std::move(*certificate), openKey ? store->key(index) : nullptr, choosePadding(*facts)};
+}
 
 std::optional<CCertRecord> CCertHandler::GetEntry(std::string_view store, int position) {
     const platform::LogScope scope(logger, "CCertHandler::GetEntry");
@@ -97,8 +121,8 @@ unsigned long* CCertHandler::GetEntryPINHandle(std::string_view store, int posit
         handle = reinterpret_cast<unsigned long*>(sessions.back().get());
     }
     platform::Bytes signature;
-    const SignOptions options{.certIndex = position, .hashAlgorithm = hashAlgorithm};
-    if (test && CSignMessage::SignBlob(platform::bytesOf("test"), options, signature) != 0) {
+    if (test && CSignMessage::SignBlob(platform::bytesOf("test"), GetSigner(position),
+                                       {.hashAlgorithm = hashAlgorithm}, signature) != 0) {
         ReleaseHandle(handle);
         return nullptr;
     }

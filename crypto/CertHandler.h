@@ -1,7 +1,7 @@
 #pragma once
 
 #include "crypto/CertRecord.h"
-#include "platform/Bytes.h"
+#include "platform/Certificates.h"
 
 #include <optional>
 #include <string_view>
@@ -20,6 +20,9 @@ public:
     static int GetNumEntries(std::string_view store);  // -2: no such store
     // Position in "MY" by the SHA-1 that CCertInfo::getFingerprint gives; -1 when there is none.
     static int GetIndexByFingerprint(std::string_view fingerprint);
+
+    // Signs with the entry of "MY". Without the key it is good for lengths, and nobody is asked for a PIN.
+    static platform::Signer GetSigner(int position, bool openKey = true);
 
     // A sign session: the key is unlocked, asking for its PIN if it has one, and stays so for all signatures
     // that follow. With `test` it makes a signature at once. Null if the key cannot be used.

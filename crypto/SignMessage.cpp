@@ -23,6 +23,8 @@ const platform::Logger logger("CordelCrypto.CSignMessage");
 using platform::Bytes;
 using platform::ByteView;
 using platform::HashAlg;
+using platform::Pad;
+using platform::Signer;
 
 int cadesLevel = 2;
 std::string timestampUrl;
@@ -31,36 +33,19 @@ std::optional<HashAlg> hashByNumber(int number) {
     return number >= 0 && number <= 5 ? std::optional(static_cast<HashAlg>(number)) : std::nullopt;
 }
 
-// Some issuers ask for PSS, and what their certificates say is the only sign of it.
-CASN1::SignatureScheme chooseScheme(const platform::CertFacts& certificate) {
-    constexpr std::string_view pss = "1.2.840.113549.1.1.10";
-    constexpr int64_t newYear2017 = 1'483'228'800;
-    const auto issuerSays = [&](std::string_view word) {
-        return platform::textOf(certificate.issuer).find(word) != std::string_view::npos;
-    };
-    if (certificate.keyType == platform::KeyType::ec) return CASN1::SA_ECDSA;
-    if (certificate.signatureOid == pss || certificate.keyOid == pss) return CASN1::SA_RSASSA_PSS;
-    if (issuerSays("D-Trust") || issuerSays("D-TRUST"))
-        return certificate.notBefore >= platform::toFileTime(newYear2017) ? CASN1::SA_RSASSA_PSS
-                                                                          : CASN1::SA_RSA;
-    return issuerSays("dgnservice") ? CASN1::SA_RSASSA_PSS : CASN1::SA_RSA;
+CASN1::SignatureScheme schemeOf(const Signer& signer) {
+    switch (signer.padding) {
+        case Pad::pkcs1:
+            return CASN1::SA_RSA;
+        case Pad::pss:
+            return CASN1::SA_RSASSA_PSS;
+        default:
+            return CASN1::SA_ECDSA;
+    }
 }
 
-struct Signer {
-    std::shared_ptr<platform::CertStore> store;
-    Bytes certificate;
-    CASN1::SignatureScheme scheme;
-};
-
-std::optional<Signer> findSigner(int position) {
-    Signer signer{platform::CertStore::open("MY"), {}, {}};
-    if (!signer.store || position < 0) return {};
-    auto certificate = signer.store->cert(static_cast<size_t>(position));
-    const auto facts = certificate ? platform::certFacts(*certificate) : std::nullopt;
-    if (!facts) return {};
-    signer.certificate = std::move(*certificate);
-    signer.scheme = chooseScheme(*facts);
-    return signer;
+HashAlg hashOf(const SignOptions& options) {
+    return hashByNumber(options.hashAlgorithm).value_or(HashAlg::sha256);
 }
 
 ByteView certificateOf(const _ASN1_CERT_BLOB& link) {
@@ -70,7 +55,7 @@ ByteView certificateOf(const _ASN1_CERT_BLOB& link) {
 bool prepare(CAsn1_Pkcs7& message, const Signer& signer, const SignOptions& options, HashAlg hash,
              ByteView digest, ByteView content) {
     CAsn1_SignatureInput input{.certificate = signer.certificate,
-                               .scheme = signer.scheme,
+                               .scheme = schemeOf(signer),
                                .hash = hash,
                                .digest = digest,
                                .signingTime = options.signingTime.value_or(time(nullptr)),
@@ -81,29 +66,22 @@ bool prepare(CAsn1_Pkcs7& message, const Signer& signer, const SignOptions& opti
     return message.createSignedData(input);
 }
 
-int sign(std::span<const ByteView> pieces, ByteView content, const SignOptions& options, Bytes& signature) {
+// The content goes into the message if the options say so.
+int sign(HashAlg hash, ByteView digest, ByteView content, const Signer& signer, const SignOptions& options,
+         Bytes& signature) {
     platform::LogScope scope(logger, "CSignMessage::SignBlob");
-    const auto signer = findSigner(options.certIndex);
-    if (!signer) return scope.result(CSignMessage::noCertificate);
-    const HashAlg hash = hashByNumber(options.hashAlgorithm).value_or(HashAlg::sha256);
+    if (signer.certificate.empty()) return scope.result(CSignMessage::noCertificate);
     CAsn1_Pkcs7 message;
-    if (!prepare(message, *signer, options, hash, platform::digestPieces(hash, pieces), content))
+    if (!prepare(message, signer, options, hash, digest, content))
         return scope.result(CSignMessage::noMessage);
 
-    const auto key = signer->store->key(static_cast<size_t>(options.certIndex));
-    if (!key) {
-        logger.error("the key of certificate ", options.certIndex, " cannot be opened");
-        return scope.result(CSignMessage::notSigned);
-    }
-    using platform::Pad;
-    const Pad padding = signer->scheme == CASN1::SA_ECDSA        ? Pad::ecdsa
-                        : signer->scheme == CASN1::SA_RSASSA_PSS ? Pad::pss
-                                                                 : Pad::pkcs1;
-    const Bytes digest = platform::digest(hash, message.getSignedAttributes(0)->getSignedForm());
-    const auto value = key->sign(padding, hash, digest);
-    if (!value || !platform::verify(signer->certificate, padding, hash, digest, *value)) {
-        logger.error("the key of certificate ", options.certIndex,
-                     value ? " does not belong to it" : " cannot sign");
+    const Bytes toSign = platform::digest(hash, message.getSignedAttributes(0)->getSignedForm());
+    const auto value = signer.key ? signer.key->sign(signer.padding, hash, toSign) : std::nullopt;
+    if (!value || !platform::verify(signer.certificate, signer.padding, hash, toSign, *value)) {
+        logger.error("the key of ", platform::displayName(signer.certificate),
+                     !signer.key ? " cannot be opened"
+                     : value     ? " does not belong to the certificate"
+                                 : " cannot sign");
         return scope.result(CSignMessage::notSigned);
     }
     message.setSignature(0, *value);
@@ -111,7 +89,8 @@ int sign(std::span<const ByteView> pieces, ByteView content, const SignOptions& 
     return scope.result(0);
 }
 
-int signFile(const char* inputPath, const char* outputPath, const SignOptions& options) {
+int signFile(const char* inputPath, const char* outputPath, const Signer& signer,
+             const SignOptions& options) {
     constexpr size_t longestPath = 256;
     if (!inputPath || !outputPath) return CSignMessage::badPath;
     if (strlen(inputPath) > longestPath || strlen(outputPath) > longestPath) return CSignMessage::pathTooLong;
@@ -121,7 +100,7 @@ int signFile(const char* inputPath, const char* outputPath, const SignOptions& o
     if (content->empty()) return CSignMessage::emptyInput;
 
     Bytes signature;
-    if (CSignMessage::SignBlob(*content, options, signature) != 0) return CSignMessage::notSigned;
+    if (CSignMessage::SignBlob(*content, signer, options, signature) != 0) return CSignMessage::notSigned;
     if (!timestampUrl.empty()) {
         const size_t room = signature.size() + CSignMessage::timestampRoom;
         const int error = CSignMessage::addTimestamp(signature, room, options.hashAlgorithm);
@@ -140,26 +119,31 @@ void CSignMessage::setTSUrl(std::string url) {
     timestampUrl = std::move(url);
 }
 
-int CSignMessage::SignBlob(ByteView data, const SignOptions& options, Bytes& signature) {
-    return sign({&data, 1}, data, options, signature);
+int CSignMessage::SignBlob(ByteView data, const Signer& signer, const SignOptions& options,
+                           Bytes& signature) {
+    const HashAlg hash = hashOf(options);
+    return sign(hash, platform::digest(hash, data), data, signer, options, signature);
 }
 
-int CSignMessage::SignPieces(std::span<const ByteView> pieces, const SignOptions& options, Bytes& signature) {
+int CSignMessage::SignPieces(std::span<const ByteView> pieces, const Signer& signer,
+                             const SignOptions& options, Bytes& signature) {
+    const HashAlg hash = hashOf(options);
     SignOptions detached = options;
     detached.enveloping = false;
-    return sign(pieces, {}, detached, signature);
+    return sign(hash, platform::digestPieces(hash, pieces), {}, signer, detached, signature);
 }
 
-int CSignMessage::SignBlobForLength(ByteView data, const SignOptions& options, size_t& length) {
+int CSignMessage::SignBlobForLength(ByteView data, const Signer& signer, const SignOptions& options,
+                                    size_t& length) {
     platform::LogScope scope(logger, "CSignMessage::SignBlobForLength");
-    const auto signer = findSigner(options.certIndex);
-    if (!signer) return scope.result(noCertificate);
-    const HashAlg hash = hashByNumber(options.hashAlgorithm).value_or(HashAlg::sha256);
+    if (signer.certificate.empty()) return scope.result(noCertificate);
+    const HashAlg hash = hashOf(options);
 
     // The length of a detached signature depends on nothing but these, and the same certificate signs
     // document after document.
-    std::string inputs{static_cast<char>(hash), static_cast<char>(cadesLevel)};
-    inputs += platform::textOf(signer->certificate);
+    std::string inputs{static_cast<char>(hash), static_cast<char>(signer.padding),
+                       static_cast<char>(cadesLevel)};
+    inputs += platform::textOf(signer.certificate);
     for (const _ASN1_CERT_BLOB& link : options.chain) inputs += platform::textOf(certificateOf(link));
     static std::mutex mutex;
     static std::map<std::string, size_t> lengths;
@@ -171,21 +155,23 @@ int CSignMessage::SignBlobForLength(ByteView data, const SignOptions& options, s
     }
 
     CAsn1_Pkcs7 message;
-    if (!prepare(message, *signer, options, hash, Bytes(platform::digestSize(hash)), data))
+    if (!prepare(message, signer, options, hash, Bytes(platform::digestSize(hash)), data))
         return scope.result(noMessage);
     length = static_cast<size_t>(message.getLength());
     if (!options.enveloping) lengths.emplace(std::move(inputs), length);
     return scope.result(0);
 }
 
-int CSignMessage::SignDetached(const char* inputPath, const char* outputPath, SignOptions options) {
+int CSignMessage::SignDetached(const char* inputPath, const char* outputPath, const Signer& signer,
+                               SignOptions options) {
     options.enveloping = false;
-    return signFile(inputPath, outputPath, options);
+    return signFile(inputPath, outputPath, signer, options);
 }
 
-int CSignMessage::SignEnveloped(const char* inputPath, const char* outputPath, SignOptions options) {
+int CSignMessage::SignEnveloped(const char* inputPath, const char* outputPath, const Signer& signer,
+                                SignOptions options) {
     options.enveloping = true;
-    return signFile(inputPath, outputPath, options);
+    return signFile(inputPath, outputPath, signer, options);
 }
 
 int CSignMessage::addTimestamp(Bytes& message, size_t room, int hashAlgorithm, int signer) {
@@ -218,11 +204,9 @@ int CSignMessage::SignHash(ByteView hash) {
     return hash.empty() ? emptyInput : notSigned;
 }
 
-std::optional<Bytes> CSignMessage::SignHashRaw(ByteView hash, int certIndex) {
+std::optional<Bytes> CSignMessage::SignHashRaw(ByteView hash, const Signer& signer) {
     const platform::LogScope scope(logger, "CSignMessage::SignHashRaw");
-    const auto store = platform::CertStore::open("MY");
-    const auto key = store && certIndex >= 0 ? store->key(static_cast<size_t>(certIndex)) : nullptr;
-    auto signature = key ? key->sign(platform::Pad::pkcs1, HashAlg::sha1, hash) : std::nullopt;
+    auto signature = signer.key ? signer.key->sign(Pad::pkcs1, HashAlg::sha1, hash) : std::nullopt;
     if (signature)
         std::ranges::reverse(*signature);
     else

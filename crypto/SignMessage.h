@@ -1,7 +1,7 @@
 #pragma once
 
 #include "crypto/CertBlob.h"
-#include "platform/Bytes.h"
+#include "platform/Certificates.h"
 
 #include <cstdint>
 #include <optional>
@@ -10,16 +10,14 @@
 
 namespace CordelCrypto {
 
-// What to sign with, and how.
 struct SignOptions {
-    int certIndex = 0;      // position in the store "MY"
     int hashAlgorithm = 1;  // 0 SHA-1, 1 SHA-256, 2 SHA-384, 3 SHA-512, 4 RIPEMD-160, 5 MD5; others SHA-256
     std::optional<int64_t> signingTime = {};  // seconds since 1970 UTC; none: now
     bool enveloping = false;                  // the message carries its content
     std::span<const _ASN1_CERT_BLOB> chain = {};
 };
 
-// Makes CMS signatures with the keys of the store "MY", with a time stamp if wanted.
+// Makes CMS signatures, with a time stamp if wanted.
 // CAdES level and time-stamp server are settings of the process: set them and sign under one lock.
 class CSignMessage {
 public:
@@ -44,16 +42,20 @@ public:
     static void setTSUrl(std::string url);
 
     // Results: 0, noCertificate, noMessage, notSigned
-    static int SignBlob(platform::ByteView data, const SignOptions& options, platform::Bytes& signature);
+    static int SignBlob(platform::ByteView data, const platform::Signer& signer, const SignOptions& options,
+                        platform::Bytes& signature);
     // Over data in pieces, which the signature never carries.
-    static int SignPieces(std::span<const platform::ByteView> pieces, const SignOptions& options,
-                          platform::Bytes& signature);
+    static int SignPieces(std::span<const platform::ByteView> pieces, const platform::Signer& signer,
+                          const SignOptions& options, platform::Bytes& signature);
     // No signature over this data will be longer, its time stamp aside. Uses no key.
-    static int SignBlobForLength(platform::ByteView data, const SignOptions& options, size_t& length);
+    static int SignBlobForLength(platform::ByteView data, const platform::Signer& signer,
+                                 const SignOptions& options, size_t& length);
 
     // Give the signature a time stamp, if a server is set. Nothing is left of a failed output file.
-    static int SignDetached(const char* inputPath, const char* outputPath, SignOptions options);
-    static int SignEnveloped(const char* inputPath, const char* outputPath, SignOptions options);
+    static int SignDetached(const char* inputPath, const char* outputPath, const platform::Signer& signer,
+                            SignOptions options);
+    static int SignEnveloped(const char* inputPath, const char* outputPath, const platform::Signer& signer,
+                             SignOptions options);
 
     // Adds a time stamp for a signer. The message may grow to `room` octets; on an error it stays as it is.
     // Results: 0, noSignature, noRoom, or an error of CTimeStamp
@@ -62,7 +64,8 @@ public:
     // Messages over a bare hash are not made: emptyInput or notSigned.
     static int SignHash(platform::ByteView hash);
     // The bare PKCS#1 signature of a SHA-1 value, least significant octet first.
-    static std::optional<platform::Bytes> SignHashRaw(platform::ByteView hash, int certIndex);
+    static std::optional<platform::Bytes> SignHashRaw(platform::ByteView hash,
+                                                      const platform::Signer& signer);
 
     // By the numbers of SignOptions; empty for others.
     static platform::Bytes HashBlob(platform::ByteView data, int hashAlgorithm);

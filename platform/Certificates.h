@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <shared_mutex>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,13 +33,32 @@ enum class Pad { pkcs1, pss, ecdsa, ecdsaDer };
 
 enum class KeyType { rsa, ec, other };
 
-// An unlocked private key.
+// A key that says why it doesn't work: a card without its PIN, or one that can't use this digest. The code is
+// meant for whoever asked for the signature.
+class KeyRefused : public std::runtime_error {
+public:
+    KeyRefused(int code, const std::string& reason) : std::runtime_error(reason), code_(code) {}
+    int code() const { return code_; }
+
+private:
+    int code_;
+};
+
+// An unlocked private key, in a file or on a card.
 class PrivateKey {
 public:
     virtual ~PrivateKey() = default;
     virtual KeyType type() const = 0;
-    // Signs a finished digest. Nothing if the padding does not suit the key or the operation fails.
+    // Signs a finished digest. Nothing if the padding does not suit the key or the operation fails; throws
+    // KeyRefused where the key has a code for that.
     virtual std::optional<Bytes> sign(Pad, HashAlg, ByteView digest) const = 0;
+};
+
+// By whom a signature is made.
+struct Signer {
+    Bytes certificate;                     // empty: there is none
+    std::shared_ptr<PrivateKey> key = {};  // null: it can't be opened, or isn't needed
+    Pad padding = Pad::pkcs1;              // pkcs1, pss or ecdsa
 };
 
 struct Issuer {

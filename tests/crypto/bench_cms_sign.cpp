@@ -1,4 +1,5 @@
 // What a signature costs beside the hash and the key operation that it cannot do without.
+#include "crypto/CertHandler.h"
 #include "crypto/SignMessage.h"
 #include "platform/Certificates.h"
 #include "tests/lab/Lab.h"
@@ -43,8 +44,10 @@ void signBlob(benchmark::State& state) {
     platform::Bytes signature;
     size_t length = 0;
     for (auto _ : state) {
-        if (CordelCrypto::CSignMessage::SignBlobForLength(document, {}, length) != 0 ||
-            CordelCrypto::CSignMessage::SignBlob(document, {}, signature) != 0)
+        if (CordelCrypto::CSignMessage::SignBlobForLength(document, CordelCrypto::CCertHandler::GetSigner(0),
+                                                          {}, length) != 0 ||
+            CordelCrypto::CSignMessage::SignBlob(document, CordelCrypto::CCertHandler::GetSigner(0), {},
+                                                 signature) != 0)
             state.SkipWithError("not signed");
     }
 }
@@ -53,7 +56,9 @@ BENCHMARK(signBlob)->Unit(benchmark::kMicrosecond);
 void signBlobForLength(benchmark::State& state) {
     lab::get();
     size_t length = 0;
-    for (auto _ : state) CordelCrypto::CSignMessage::SignBlobForLength(document, {}, length);
+    for (auto _ : state)
+        CordelCrypto::CSignMessage::SignBlobForLength(document, CordelCrypto::CCertHandler::GetSigner(0), {},
+                                                      length);
 }
 BENCHMARK(signBlobForLength)->Unit(benchmark::kMicrosecond);
 

@@ -1,5 +1,6 @@
 // What a check costs beside the hash and the key operation that it cannot do without, and beside openssl's
 // own check of the message with its certificates.
+#include "crypto/CertHandler.h"
 #include "crypto/SignMessage.h"
 #include "crypto/VerifyMsg.h"
 #include "platform/Certificates.h"
@@ -22,7 +23,8 @@ const platform::Bytes& message() {
     static const platform::Bytes made = [] {
         lab::get();
         platform::Bytes signature;
-        CordelCrypto::CSignMessage::SignBlob(document, {}, signature);
+        CordelCrypto::CSignMessage::SignBlob(document, CordelCrypto::CCertHandler::GetSigner(0), {},
+                                             signature);
         return signature;
     }();
     return made;

@@ -28,16 +28,21 @@ TEST(CertHandler, SessionsKeepTheKeyUnlocked) {
     ASSERT_TRUE(first && second && first != second);
     platform::Bytes signature;
     for (int i = 0; i < 3; ++i)
-        EXPECT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), {.certIndex = lab::pin}, signature), 0);
+        EXPECT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), CCertHandler::GetSigner(lab::pin), {},
+                                         signature),
+                  0);
     EXPECT_TRUE(CCertHandler::ReleaseHandle(first));
     EXPECT_FALSE(CCertHandler::ReleaseHandle(first));
-    EXPECT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), {.certIndex = lab::pin}, signature), 0);
+    EXPECT_EQ(
+        CSignMessage::SignBlob(platform::bytesOf("data"), CCertHandler::GetSigner(lab::pin), {}, signature),
+        0);
     EXPECT_EQ(asked, 1);
 
     EXPECT_TRUE(CCertHandler::ReleaseHandle(second));
     answer = "wrong";
-    EXPECT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), {.certIndex = lab::pin}, signature),
-              CSignMessage::notSigned);
+    EXPECT_EQ(
+        CSignMessage::SignBlob(platform::bytesOf("data"), CCertHandler::GetSigner(lab::pin), {}, signature),
+        CSignMessage::notSigned);
     platform::setSecretPrompt({});
 
     EXPECT_EQ(open(-1, false), nullptr);
@@ -105,7 +110,8 @@ TEST(CertHandler, RecordsShowTheFieldsOfACertificate) {
 TEST(CertHandler, FindsTheCertificatesOfASigner) {
     lab::get();
     platform::Bytes message;
-    ASSERT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), {.certIndex = lab::rsa}, message), 0);
+    ASSERT_EQ(
+        CSignMessage::SignBlob(platform::bytesOf("data"), CCertHandler::GetSigner(lab::rsa), {}, message), 0);
     const auto name = [](const std::optional<CCertRecord>& record) {
         return record ? record->GetDisplayName() : "none";
     };

@@ -1,5 +1,7 @@
 #include "crypto/SignMessage.h"
 
+#include "crypto/CertHandler.h"
+
 #include "crypto/PKCS7.h"
 #include "crypto/TimeStamp.h"
 #include "platform/Certificates.h"
@@ -37,7 +39,7 @@ TEST_F(Sign, DetachedWithTimestampForEveryKey) {
         for (const int hash : {1, 3}) {
             SCOPED_TRACE(testing::Message() << "signer " << signer << ", hash " << hash);
             ASSERT_EQ(CSignMessage::SignDetached(content.c_str(), signature.c_str(),
-                                                 {.certIndex = signer, .hashAlgorithm = hash}),
+                                                 CCertHandler::GetSigner(signer), {.hashAlgorithm = hash}),
                       0);
             EXPECT_TRUE(lab::cmsVerifies(signature, content, {"-cades"}));
             EXPECT_TRUE(lab::isTimestamped(lab::readFile(signature)));
@@ -51,7 +53,9 @@ TEST_F(Sign, EnvelopedGivesTheContentBack) {
     for (const size_t size : {10u, 17'000u, 100'000u}) {
         SCOPED_TRACE(size);
         lab::writeFile(content, Bytes(size, 'c'));
-        ASSERT_EQ(CSignMessage::SignEnveloped(content.c_str(), signature.c_str(), {.chain = chain}), 0);
+        ASSERT_EQ(CSignMessage::SignEnveloped(content.c_str(), signature.c_str(), CCertHandler::GetSigner(0),
+                                              {.chain = chain}),
+                  0);
         const fs::path back = lab.file("back");
         EXPECT_TRUE(lab::cmsVerifies(signature, {}, {"-cades", "-out", back}));
         EXPECT_EQ(lab::readFile(back), Bytes(size, 'c'));
@@ -80,10 +84,12 @@ TEST_F(Sign, FileErrorsLeaveTheOutputAlone) {
     };
     fs::remove(signature);
     for (const auto& row : rows)
-        EXPECT_EQ(CSignMessage::SignDetached(row.input, row.output, {.certIndex = row.certIndex}),
-                  row.result);
+        EXPECT_EQ(
+            CSignMessage::SignDetached(row.input, row.output, CCertHandler::GetSigner(row.certIndex), {}),
+            row.result);
     CSignMessage::setTSUrl("http://127.0.0.1:1/");
-    EXPECT_EQ(CSignMessage::SignDetached(content.c_str(), signature.c_str(), {}), CTimeStamp::notSent);
+    EXPECT_EQ(CSignMessage::SignDetached(content.c_str(), signature.c_str(), CCertHandler::GetSigner(0), {}),
+              CTimeStamp::notSent);
     EXPECT_FALSE(fs::exists(signature));
     EXPECT_EQ(lab::readFile(content), before);
 }
@@ -92,17 +98,19 @@ TEST_F(Sign, LengthIsAnUpperBound) {
     const ByteView data = platform::bytesOf("data");
     for (const int signer : {lab::rsa, lab::p256, lab::p521}) {
         for (const bool enveloping : {false, true}) {
-            const SignOptions options{.certIndex = signer, .enveloping = enveloping};
+            const SignOptions options{.enveloping = enveloping};
             size_t length = 0;
             Bytes message;
-            ASSERT_EQ(CSignMessage::SignBlobForLength(data, options, length), 0);
-            ASSERT_EQ(CSignMessage::SignBlob(data, options, message), 0);
+            ASSERT_EQ(CSignMessage::SignBlobForLength(data, CCertHandler::GetSigner(signer), options, length),
+                      0);
+            ASSERT_EQ(CSignMessage::SignBlob(data, CCertHandler::GetSigner(signer), options, message), 0);
             EXPECT_LE(message.size(), length);
             EXPECT_GE(message.size() + 10, length);
         }
     }
     size_t length = 0;
-    EXPECT_EQ(CSignMessage::SignBlobForLength(data, {.certIndex = -1}, length), CSignMessage::noCertificate);
+    EXPECT_EQ(CSignMessage::SignBlobForLength(data, CCertHandler::GetSigner(-1), {}, length),
+              CSignMessage::noCertificate);
 }
 
 // Puts a certificate for this key into the store "MY". Gives its position.
@@ -156,7 +164,9 @@ TEST_F(Sign, ChoosesThePadding) {
         const int position = install("padding" + std::to_string(i), row.key, row.issuer, row.year,
                                      row.issuerKey, row.issuerUsesPss);
         Bytes message;
-        ASSERT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), {.certIndex = position}, message), 0)
+        ASSERT_EQ(
+            CSignMessage::SignBlob(platform::bytesOf("data"), CCertHandler::GetSigner(position), {}, message),
+            0)
             << i;
         EXPECT_EQ(platform::readCms(message)->signers[0].signatureOid, row.expected) << i;
     }
@@ -166,7 +176,7 @@ TEST_F(Sign, ChoosesThePadding) {
 
 TEST_F(Sign, TimestampOnlyWithinTheRoom) {
     Bytes message;
-    ASSERT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), {}, message), 0);
+    ASSERT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), CCertHandler::GetSigner(0), {}, message), 0);
     const Bytes bare = message;
     EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 100, 1), CSignMessage::noRoom);
     EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 10'000, 1, 1), CSignMessage::noSignature);
@@ -258,7 +268,7 @@ TEST_F(Sign, ReadsTimestamps) {
 
     // A signature is no time stamp, and no TSTInfo either.
     Bytes message, nothing;
-    ASSERT_EQ(CSignMessage::SignBlob(hash, {}, message), 0);
+    ASSERT_EQ(CSignMessage::SignBlob(hash, CCertHandler::GetSigner(0), {}, message), 0);
     EXPECT_FALSE(CPKCS7::IsTimestamp(message));
     EXPECT_EQ(CPKCS7::GetTimestampBlob(message, nothing), 1);
     EXPECT_EQ(CPKCS7::GetTimestampBlob({}, nothing), -1);
@@ -270,16 +280,17 @@ TEST_F(Sign, ReadsTimestamps) {
 TEST_F(Sign, BareHashes) {
     const ByteView data = platform::bytesOf("data");
     const Bytes hash = CSignMessage::HashBlob(data, 0);
-    auto raw = CSignMessage::SignHashRaw(hash, lab::rsa);
+    auto raw = CSignMessage::SignHashRaw(hash, CCertHandler::GetSigner(lab::rsa));
     ASSERT_TRUE(raw);
     std::ranges::reverse(*raw);
     EXPECT_TRUE(platform::verify(lab.der("rsa"), platform::Pad::pkcs1, platform::HashAlg::sha1, hash, *raw));
-    EXPECT_FALSE(CSignMessage::SignHashRaw(hash, lab::p256));
-    EXPECT_FALSE(CSignMessage::SignHashRaw(hash, -1));
-    EXPECT_FALSE(CSignMessage::SignHashRaw({}, lab::rsa));
+    EXPECT_FALSE(CSignMessage::SignHashRaw(hash, CCertHandler::GetSigner(lab::p256)));
+    EXPECT_FALSE(CSignMessage::SignHashRaw(hash, CCertHandler::GetSigner(-1)));
+    EXPECT_FALSE(CSignMessage::SignHashRaw({}, CCertHandler::GetSigner(lab::rsa)));
 
     Bytes message;
-    ASSERT_EQ(CSignMessage::SignBlob(data, {.certIndex = lab::p384, .hashAlgorithm = 2}, message), 0);
+    ASSERT_EQ(CSignMessage::SignBlob(data, CCertHandler::GetSigner(lab::p384), {.hashAlgorithm = 2}, message),
+              0);
     EXPECT_EQ(CSignMessage::GetHashValueFromPKCS7(message), CSignMessage::HashBlob(data, 2));
     EXPECT_FALSE(CSignMessage::GetHashValueFromPKCS7(data));
 }

@@ -1,11 +1,12 @@
-// The border of the flat signing API: what callers hand in, and what is copied into their buffers.
+// The border of the flat signing APIs: what callers hand in, and what is copied into their buffers.
 #pragma once
 
+#include <exception>
 #include <optional>
 #include <string>
 
 #include "api/cordelapi.h"
-#include "platform/Bytes.h"
+#include "crypto/SignMessage.h"
 #include "platform/Log.h"
 
 namespace api {
@@ -13,6 +14,7 @@ namespace api {
 inline constexpr platform::Logger logger("CordelAPI.CordelAPI");
 
 /// Results of functions for several kinds of documents. Those of the libraries below have their names there.
+inline constexpr int noMemory = -58;  // for a file
 inline constexpr int noContent = -115;
 inline constexpr int noTimestamp = -120;
 inline constexpr int notReadable = -1012;
@@ -37,6 +39,29 @@ void copyField(const std::optional<std::string>& value, char* text, int* length)
 /// Copies bytes into a buffer with this room; false, and nothing written, when they don't fit or a pointer is
 /// missing.
 bool copyBytes(platform::ByteView bytes, unsigned char* buffer, uint32_t* length, size_t room);
+
+/// What all signing functions are told.
+inline CordelCrypto::SignOptions signOptions(int hashAlgorithm = 0, const _ASN1_CERT_BLOB* chain = nullptr,
+                                             int chainLength = 0) {
+    CordelCrypto::SignOptions options{.hashAlgorithm = hashAlgorithm};
+    if (chain && chainLength > 0) options.chain = {chain, static_cast<size_t>(chainLength)};
+    return options;
+}
+
+/// Runs a flat function: no exception leaves it. A key that refuses to sign is told by its own code.
+template <class Work>
+int guarded(const char* name, int onException, Work work) {
+    platform::LogScope scope(logger, name);
+    try {
+        return scope.result(work());
+    } catch (const platform::KeyRefused& refusal) {
+        logger.error(name, ": ", refusal.what());
+        return scope.result(refusal.code());
+    } catch (const std::exception& error) {
+        logger.error(name, ": ", error.what());
+        return scope.result(onException);
+    }
+}
 
 }
 

@@ -1,4 +1,4 @@
-#include "api/Border.h"
+#include "flat/Border.h"
 
 #include <algorithm>
 #include <cstring>
