@@ -3,6 +3,8 @@
 #include <FreeImage.h>
 
 #include <memory>
+#include <mutex>
+#include <tuple>
 
 #include "pdf/Concat.h"
 #include "pdf/Flate.h"
@@ -81,6 +83,16 @@ std::optional<Picture> fromPng(platform::ByteView file, bool ignoreTransparency)
     picture.header = *frame;
     return picture;
 }
+
+std::optional<Picture> read(const std::string& path, bool ignoreTransparency) {
+    const auto file = platform::readFile(path);
+    if (!file) return std::nullopt;
+    const std::string_view text = platform::textOf(*file);
+    if (text.starts_with("\x89PNG")) return fromPng(*file, ignoreTransparency);
+    const auto header = ScanJPEGFileHead(text);
+    if (!header) return std::nullopt;
+    return Picture{*header, std::string(text), {}};
+}
 }
 
 std::optional<JpegHeader> ScanJPEGFileHead(std::string_view file) {
@@ -122,11 +134,15 @@ std::string JpegImage(const JpegHeader& header, std::string_view file, std::stri
 }
 
 std::optional<Picture> Picture::Load(const std::string& path, bool ignoreTransparency) {
-    const auto file = platform::readFile(path);
-    if (!file) return std::nullopt;
-    const std::string_view text = platform::textOf(*file);
-    if (text.starts_with("\x89PNG")) return fromPng(*file, ignoreTransparency);
-    const auto header = ScanJPEGFileHead(text);
-    if (!header) return std::nullopt;
-    return Picture{*header, std::string(text), {}};
+    // Most signatures of a server have the same picture, and decoding it takes longer than signing.
+    static std::mutex mutex;
+    static std::tuple<std::string, bool, std::optional<platform::FileFacts>> lastKey;
+    static std::optional<Picture> last;
+    const std::tuple key(path, ignoreTransparency, platform::fileFacts(path));
+    const std::lock_guard lock(mutex);
+    if (!last || key != lastKey) {
+        last = read(path, ignoreTransparency);
+        lastKey = key;
+    }
+    return last;
 }
