@@ -30,7 +30,7 @@ protected:
         target->Initialize(m_core.get());
         return target;
     }
-    void UseDatabase(const char* dsn, const char* user = "", const char* password = "") {
+    void UseDatabase(const std::string& dsn, const char* user = "", const char* password = "") {
         CLogDSN source;
         source.SetDSN(dsn);
         source.SetUser(user);
@@ -58,7 +58,7 @@ TEST_F(LogTargets, EventsReachPostgresEvenWhenItWasAway) {
     lab::Postgres postgres;
     postgres.sql(
         "CREATE TABLE events (tstamp timestamp, moduleid int, severityid smallint, msg text, file text)");
-    UseDatabase(postgres.dsn, postgres.user, postgres.password);
+    UseDatabase(postgres.dsn(), postgres.user, postgres.password);
     auto target = Open(CConfiguration::DATABASE);
     target->LogEvent(event::Error, event::Signature, "/in/a.pdf", nasty);
     const auto rows = [&](const std::string& expected) {
@@ -99,18 +99,16 @@ TEST_F(LogTargets, EventsReachSqlite) {
 
 TEST_F(LogTargets, ErrorsArriveAsOneMailEach) {
     const lab::Mailbox mailbox;
-    UseMailServer(mailbox.port());
-    m_core.reset();  // so that a new core has the account from its start
-    m_core = std::make_unique<QuillmarkCore>(&*m_context);
     StartApp(
         "<logging><emailsettings><server>127.0.0.1</server><port>" + std::to_string(mailbox.port()) +
         "</port><recipient>to@example.org</recipient><replyto>from@example.org</replyto><user>user</user>"
         "<passwd>secret</passwd></emailsettings></logging>");
     m_core->LogEvent(event::Warning, event::Signature, "below the threshold");
     m_core->LogEvent(event::Error, event::Signature, "/in/a.pdf", "broken\n.\nQUIT\nRCPT TO:<x@y.z>");
+    m_core->LogEvent(event::Fatal, event::Signature, "", wxString(5000, L'\u00FC'));
     m_core.reset();  // sends what is queued
-    const auto mails = mailbox.mails(1);
-    ASSERT_THAT(mails, SizeIs(1));
+    const auto mails = mailbox.mails(2);
+    ASSERT_THAT(mails, SizeIs(2));
     EXPECT_THAT(mails[0], HasSubstr("from@example.org>to@example.org\nTo: \"\" <to@example.org>\r\n"));
     EXPECT_THAT(mails[0], HasSubstr("\r\nSubject:QM: broken . QUIT RCPT TO:<x@y.z>\r\n\r\nEvent: "));
     EXPECT_THAT(mails[0],

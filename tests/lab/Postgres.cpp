@@ -55,8 +55,8 @@ Postgres::Postgres() : m_port(freePort()) {
                      "--no-sync", "--auth-local=trust", "--auth-host=scram-sha-256",
                      "--pwfile=" + (m_folder / "password").string()}));
     start();
-    addDataSource(dsn, {"Driver=PostgreSQL Unicode", "Servername=127.0.0.1", "Port=" + std::to_string(m_port),
-                        "Database=postgres"});
+    addDataSource(dsn(), {"Driver=PostgreSQL Unicode", "Servername=127.0.0.1",
+                          "Port=" + std::to_string(m_port), "Database=postgres"});
 }
 
 Postgres::~Postgres() {

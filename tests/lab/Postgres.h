@@ -12,8 +12,8 @@ void addDataSource(const std::string& name, const std::vector<std::string>& sett
 
 class Postgres {
 public:
-    // The data source "postgres" leads to it. The password is one that careless connection texts break at.
-    static constexpr const char *dsn = "postgres", *user = "postgres", *password = "a;b}c {d";
+    // The password is one that careless connection texts break at.
+    static constexpr const char *user = "postgres", *password = "a;b}c {d";
 
     Postgres();
     ~Postgres();
@@ -21,6 +21,8 @@ public:
 
     void start();
     void stop();  // ends all connections
+
+    std::string dsn() const { return "postgres" + std::to_string(m_port); }  // its data source
 
     // What psql says to it: one line for each row, columns separated by "|".
     std::string sql(const std::string& statements) const;

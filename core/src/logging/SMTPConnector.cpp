@@ -18,6 +18,8 @@ const platform::Logger logger("Quillmark.SMTPConnector");
 
 constexpr std::chrono::seconds timeout{15};
 constexpr size_t longestResponse = 65536;
+constexpr size_t longestLine = 900;
+constexpr size_t longestSubject = 200;  // the text has it whole
 
 int DecodeResponse(std::string_view response) {
     int code = -1;
@@ -39,17 +41,26 @@ std::string Line(const wxString& text) {
     return event::OneLine(cordelapi::text::utf8(text));
 }
 
-// Lines end with CR LF, and none can be taken for the end of the mail.
+// Lines end with CR LF and are no longer than servers take, and none can be taken for the end of the mail.
 std::string Body(const std::string& text) {
     std::string body;
-    bool begin = true;
+    size_t length = 0;  // of the present line
+    const auto endLine = [&] {
+        body += "\r\n";
+        length = 0;
+    };
     for (size_t i = 0; i < text.size(); ++i) {
-        if (begin && text[i] == '.') body += '.';
-        begin = text[i] == '\n' || text[i] == '\r';
-        if (!begin)
-            body += text[i];
-        else if (text[i] == '\n' || i + 1 == text.size() || text[i + 1] != '\n')
-            body += "\r\n";
+        const char octet = text[i];
+        if (octet == '\r' && i + 1 < text.size() && text[i + 1] == '\n') continue;
+        if (octet == '\r' || octet == '\n') {
+            endLine();
+            continue;
+        }
+        const bool insideCharacter = (octet & 0xC0) == 0x80;
+        if (length >= longestLine && !insideCharacter) endLine();
+        if (length == 0 && octet == '.') body += '.';
+        body += octet;
+        ++length;
     }
     return body;
 }
@@ -158,6 +169,6 @@ std::string SMTPConnector::FormatMessage(const EMailMessage& message) const {
     return "To: \"" + Line(message.GetRecipientName()) + "\" <" + Line(message.GetRecipientMail()) +
            ">\r\nFrom: \"" + Line(m_account.GetSenderName()) + "\" <" + Line(m_account.GetSenderMail()) +
            ">\r\nDate:" + event::LocalTime("%a, %d %b %Y %H:%M:%S") +
-           "\r\nSubject:" + Line(message.GetSubject()) + "\r\n\r\n" +
+           "\r\nSubject:" + Line(message.GetSubject().Left(longestSubject)) + "\r\n\r\n" +
            Body(cordelapi::text::utf8(message.GetMessage())) + "\r\n.\r\n";
 }
