@@ -12,7 +12,10 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <span>
 #include <utility>
+
+#include "platform/Descriptor.h"
 
 namespace platform {
 
@@ -20,23 +23,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class Descriptor {
-public:
-    Descriptor(const Path& file, int flags, mode_t mode = 0)
-        : fd_(::open(file.c_str(), flags | O_CLOEXEC, mode)) {}
-    ~Descriptor() {
-        if (fd_ < 0) return;
-        int error = errno;
-        ::close(fd_);
-        errno = error;
-    }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
-    operator int() const { return fd_; }
-
-private:
-    int fd_;
-};
+constexpr size_t blockSize = 1 << 18;
 
 thread_local SyncTogether* syncTogether = nullptr;
 
@@ -45,17 +32,38 @@ bool fail(int error) {
     return false;
 }
 
+// Opening a pipe waits for its writer, and a device may never end.
+Descriptor openRegular(const Path& file) {
+    Descriptor in(file.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY);
+    struct stat facts;
+    if (in < 0 || ::fstat(in, &facts) != 0 || S_ISREG(facts.st_mode)) return in;
+    errno = S_ISDIR(facts.st_mode) ? EISDIR : EINVAL;
+    return Descriptor();
+}
+
+// Fills the block as far as the file reaches; -1 for an error.
+ssize_t readBlock(int file, std::span<uint8_t> block) {
+    size_t done = 0;
+    while (done < block.size()) {
+        const ssize_t got = ::read(file, block.data() + done, block.size() - done);
+        if (got == 0) break;
+        if (got > 0)
+            done += size_t(got);
+        else if (errno != EINTR)
+            return -1;
+    }
+    return ssize_t(done);
+}
+
 // Feeds the whole of `from` to a target that is being written.
 bool pour(const Path& from, PendingFile& into) {
-    Descriptor in(from, O_RDONLY);
+    const Descriptor in = openRegular(from);
     if (in < 0) return false;
     ::posix_fadvise(in, 0, 0, POSIX_FADV_SEQUENTIAL);
-    Bytes block(1 << 18);
+    Bytes block(blockSize);
     for (;;) {
-        ssize_t got = ::read(in, block.data(), block.size());
-        if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return false;
-        if (got == 0) return true;
+        const ssize_t got = readBlock(in, block);
+        if (got <= 0) return got == 0;
         if (!into.write(ByteView(block.data(), size_t(got)))) return false;
     }
 }
@@ -70,16 +78,6 @@ void wishLargePages(uint8_t* data, size_t size) {
 mode_t modeOf(const Path& file, mode_t otherwise) {
     struct stat facts;
     return ::stat(file.c_str(), &facts) == 0 ? facts.st_mode & 07777 : otherwise;
-}
-
-mode_t defaultMode() {
-    // umask can only be read by setting it, which other threads would notice.
-    static const mode_t mask = [] {
-        mode_t current = ::umask(022);
-        ::umask(current);
-        return current;
-    }();
-    return 0666 & ~mask;
 }
 
 }
@@ -121,14 +119,12 @@ bool SyncTogether::sync() {
     return error ? fail(error) : true;
 }
 
-std::optional<Bytes> readFile(const Path& file) {
-    Descriptor in(file, O_RDONLY);
+std::optional<Bytes> readFile(const Path& file, size_t limit) {
+    const Descriptor in = openRegular(file);
     struct stat facts;
     if (in < 0 || ::fstat(in, &facts) != 0) return std::nullopt;
-    if (S_ISDIR(facts.st_mode)) {
-        errno = EISDIR;
-        return std::nullopt;
-    }
+    const auto isTooLarge = [&](size_t size) { return size > limit && !fail(EFBIG); };
+    if (isTooLarge(size_t(facts.st_size))) return std::nullopt;
     Bytes data;
     data.reserve(size_t(facts.st_size));
     wishLargePages(data.data(), data.capacity());
@@ -144,6 +140,7 @@ std::optional<Bytes> readFile(const Path& file) {
             if (got < 0) continue;
             data.resize(std::max<size_t>(4096, data.size() * 2));
             data[done++] = more;
+            if (isTooLarge(done)) return std::nullopt;
         }
         ssize_t got = ::read(in, data.data() + done, data.size() - done);
         if (got < 0 && errno == EINTR) continue;
@@ -155,16 +152,34 @@ std::optional<Bytes> readFile(const Path& file) {
     return data;
 }
 
+uint64_t commonStart(const Path& a, const Path& b) {
+    const Descriptor first = openRegular(a), second = openRegular(b);
+    if (first < 0 || second < 0) return 0;
+    Bytes one(blockSize), other(blockSize);
+    for (uint64_t common = 0;;) {
+        const ssize_t got = readBlock(first, one), gotOther = readBlock(second, other);
+        const auto end = one.begin() + std::max<ssize_t>(0, std::min(got, gotOther));
+        const auto alike = std::mismatch(one.begin(), end, other.begin()).first;
+        common += uint64_t(alike - one.begin());
+        if (alike != one.end()) return common;
+    }
+}
+
 PendingFile::PendingFile(Path target, std::optional<mode_t> mode) : target_(std::move(target)) {
+    if (!mode) mode = modeOf(target_, folderMode);
+    const mode_t first = *mode == folderMode ? 0666 : *mode;
     // A file without a name is gone when the process dies. Some file systems only have those with one.
     const Path folder = target_.parent_path();
-    fd_ = ::open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600);
-    if (fd_ < 0) {
-        std::string pattern = hiddenName() + ".XXXXXX";
-        fd_ = ::mkostemp(pattern.data(), O_CLOEXEC);
-        if (fd_ >= 0) part_ = pattern;
+    fd_ = ::open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, first);
+    while (fd_ < 0) {
+        const std::string name = hiddenName();
+        fd_ = ::open(name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, first);
+        if (fd_ >= 0)
+            part_ = name;
+        else if (errno != EEXIST)
+            break;
     }
-    if (fd_ < 0 || ::fchmod(fd_, mode ? *mode : modeOf(target_, defaultMode())) != 0) error_ = errno;
+    if (fd_ < 0 || (*mode != folderMode && ::fchmod(fd_, *mode) != 0)) error_ = errno;
 }
 
 PendingFile::~PendingFile() {
@@ -186,17 +201,21 @@ bool PendingFile::write(ByteView data) {
 }
 
 std::string PendingFile::hiddenName() const {
-    return target_.parent_path() / ("." + target_.filename().string().substr(0, 200));
+    static std::atomic<unsigned> count{0};
+    return target_.parent_path() / ("." + target_.filename().string().substr(0, 200) + "." +
+                                    std::to_string(::getpid()) + "-" + std::to_string(++count));
+}
+
+bool PendingFile::linkAs(const Path& name) {
+    const std::string file = "/proc/self/fd/" + std::to_string(fd_);
+    return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
 }
 
 // The kernel replaces files by others that have a name, so a nameless one gets one for this moment.
 bool PendingFile::nameIt() {
-    static std::atomic<unsigned> count{0};
-    const std::string file = "/proc/self/fd/" + std::to_string(fd_);
     while (part_.empty()) {
-        const std::string name =
-            hiddenName() + "." + std::to_string(::getpid()) + "-" + std::to_string(++count);
-        if (::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0)
+        const std::string name = hiddenName();
+        if (linkAs(name))
             part_ = name;
         else if (errno != EEXIST)
             return false;
@@ -204,24 +223,29 @@ bool PendingFile::nameIt() {
     return true;
 }
 
-bool PendingFile::finish() {
+bool PendingFile::makeSafe() {
     if (error_) return fail(error_);
     if (fd_ < 0) return fail(EBADF);
-    bool safe = (SyncTogether::takesOver(target_.parent_path()) || ::fsync(fd_) == 0) && nameIt();
-    int error = errno;
-    bool closed = ::close(std::exchange(fd_, -1)) == 0;
-    if (!safe) return fail(error);
-    return closed;
+    return SyncTogether::takesOver(target_.parent_path()) || ::fsync(fd_) == 0;
+}
+
+bool PendingFile::close() {
+    return ::close(std::exchange(fd_, -1)) == 0;
 }
 
 bool PendingFile::commit() {
-    if (!finish() || ::rename(part_.c_str(), target_.c_str()) != 0) return false;
-    part_.clear();
+    if (!makeSafe()) return false;
+    if (!part_.empty() || !linkAs(target_)) {
+        if (!nameIt() || !close() || ::rename(part_.c_str(), target_.c_str()) != 0) return false;
+        part_.clear();
+    }
     return syncFolder(target_.parent_path());
 }
 
 bool PendingFile::commitNew() {
-    return finish() && moveNoReplace(part_, target_) && (part_.clear(), true);
+    if (!makeSafe()) return false;
+    if (part_.empty()) return linkAs(target_) && syncFolder(target_.parent_path());
+    return close() && moveNoReplace(part_, target_) && (part_.clear(), true);
 }
 
 bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode) {
@@ -229,9 +253,9 @@ bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode) {
     return out.write(data) && out.commit();
 }
 
-bool copyFile(const Path& from, const Path& to) {
+bool copyFile(const Path& from, const Path& to, std::optional<mode_t> mode) {
     if (isSameFile(from, to)) return isReadable(from);
-    PendingFile out(to, modeOf(from, 0666));
+    PendingFile out(to, mode ? *mode : modeOf(from, folderMode));
     return pour(from, out) && out.commit();
 }
 
@@ -250,12 +274,12 @@ bool moveNoReplace(const Path& from, const Path& to) {
         return ::unlink(from.c_str()) == 0 && syncFolder(to.parent_path());
     }
     if (errno != EXDEV) return false;
-    PendingFile out(to, modeOf(from, 0666));
+    PendingFile out(to, modeOf(from, folderMode));
     return pour(from, out) && out.commitNew() && SyncTogether::syncNow() && ::unlink(from.c_str()) == 0;
 }
 
 bool createExclusive(const Path& file) {
-    return Descriptor(file, O_WRONLY | O_CREAT | O_EXCL, 0666) >= 0;
+    return Descriptor(file.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0666) >= 0;
 }
 
 bool makeFolders(const Path& folder) {
@@ -267,12 +291,21 @@ bool makeFolders(const Path& folder) {
 
 bool syncFolder(const Path& folder) {
     if (SyncTogether::takesOver(folder)) return true;
-    Descriptor in(folder.empty() ? Path(".") : folder, O_RDONLY | O_DIRECTORY);
+    const Descriptor in(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY);
     if (in < 0) return errno == EACCES;  // writable but not readable: nothing to sync with
     return ::fsync(in) == 0 || errno == EINVAL || errno == ENOTSUP;
 }
 
-bool isBusy(const Path& file, std::chrono::seconds quiet) {
+bool takeRights(const Path& file, const Path& from) {
+    struct stat facts;
+    if (::stat(from.c_str(), &facts) != 0) return false;
+    // Only root may give files away; the group may be one of our own.
+    const bool given = ::chown(file.c_str(), facts.st_uid, facts.st_gid) == 0 ||
+                       ::chown(file.c_str(), uid_t(-1), facts.st_gid) == 0;
+    return ::chmod(file.c_str(), facts.st_mode & 07777) == 0 && given;
+}
+
+Writer writerOf(int openFile) {
     // A lease that somebody breaks in this short moment is told by SIGIO, which would end the process.
     static const bool ignoresSigio = [] {
         struct sigaction now;
@@ -280,17 +313,16 @@ bool isBusy(const Path& file, std::chrono::seconds quiet) {
         return true;
     }();
     (void)ignoresSigio;
-    Descriptor in(file, O_RDONLY | O_NONBLOCK);
-    if (in < 0) return true;
     // A read lease is refused with EAGAIN while the file is open for writing anywhere. Other errors say
     // nothing about that.
-    if (::fcntl(in, F_SETLEASE, F_RDLCK) == 0) return false;
-    if (errno == EAGAIN) return true;
-    const auto facts = fileFacts(file);
-    const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
-    const std::chrono::nanoseconds age =
-        now - std::chrono::nanoseconds(facts ? facts->changedNanoseconds : 0);
-    return age >= age.zero() && age < quiet;  // a time in the future comes from another clock
+    if (::fcntl(openFile, F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN ? Writer::some : Writer::unknown;
+    ::fcntl(openFile, F_SETLEASE, F_UNLCK);
+    return Writer::none;
+}
+
+bool isBusy(const Path& file) {
+    const Descriptor in(file.c_str(), O_RDONLY | O_NONBLOCK);
+    return in < 0 || writerOf(in) == Writer::some;
 }
 
 FolderLock::FolderLock(const Path& folder)
@@ -301,25 +333,16 @@ FolderLock::~FolderLock() {
     if (fd_ >= 0) ::close(fd_);
 }
 
-bool isRemovable(const Path& file) {
-    const Path folder = file.has_parent_path() ? file.parent_path() : Path(".");
-    if (::faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) != 0) return false;
-    struct stat own, parent;
-    if (::lstat(file.c_str(), &own) != 0 || ::stat(folder.c_str(), &parent) != 0) return false;
-    const uid_t user = ::geteuid();
-    if (!(parent.st_mode & S_ISVTX) || user == 0 || user == own.st_uid || user == parent.st_uid) return true;
-    return fail(EPERM);
-}
-
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit,
-                             const std::function<bool(const Path&)>& wanted) {
+                             const std::function<bool(const fs::directory_entry&)>& wanted) {
     std::vector<Path> found;
     std::error_code error;
     for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
         std::error_code gone;
         if (at->path().filename().native().starts_with('.')) continue;
-        if (kind == Listing::files ? !at->is_regular_file(gone) : !at->is_directory(gone)) continue;
-        if (wanted && !wanted(at->path())) continue;
+        if (kind == Listing::files && !at->is_regular_file(gone)) continue;
+        if (kind == Listing::folders && !at->is_directory(gone)) continue;
+        if (wanted && !wanted(*at)) continue;
         found.push_back(at->path());
     }
     if (limit && limit < found.size()) {
@@ -346,15 +369,32 @@ bool removeTreeBelow(const Path& root, const Path& folder) {
     return error ? fail(error.value()) : true;
 }
 
-std::optional<FileFacts> fileFacts(const Path& file) {
+namespace {
+
+std::optional<FileFacts> factsOf(int from, const char* name, int flags) {
     struct statx facts;
-    if (::statx(AT_FDCWD, file.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0) return std::nullopt;
+    if (::statx(from, name, flags, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0) return std::nullopt;
     const auto nanoseconds = [](const statx_timestamp& time) {
         return time.tv_sec * 1'000'000'000 + time.tv_nsec;
     };
-    int64_t modified = facts.stx_mtime.tv_sec;
-    return FileFacts{facts.stx_size, facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : modified,
-                     modified, nanoseconds(facts.stx_mtime), nanoseconds(facts.stx_ctime)};
+    const int64_t modified = facts.stx_mtime.tv_sec;
+    return FileFacts{.device = uint64_t(facts.stx_dev_major) << 32 | facts.stx_dev_minor,
+                     .inode = facts.stx_ino,
+                     .size = facts.stx_size,
+                     .created = facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : modified,
+                     .modified = modified,
+                     .modifiedNanoseconds = nanoseconds(facts.stx_mtime),
+                     .changedNanoseconds = nanoseconds(facts.stx_ctime)};
+}
+
+}
+
+std::optional<FileFacts> fileFacts(const Path& file) {
+    return factsOf(AT_FDCWD, file.c_str(), 0);
+}
+
+std::optional<FileFacts> fileFacts(int openFile) {
+    return factsOf(openFile, "", AT_EMPTY_PATH);
 }
 
 bool isReadable(const Path& file) {
@@ -362,10 +402,10 @@ bool isReadable(const Path& file) {
 }
 
 bool isSameFile(const Path& a, const Path& b) {
+    const auto first = fileFacts(a), second = fileFacts(b);
+    if (first && second) return first->isSameFile(*second);
     std::error_code error;
-    if (fs::equivalent(a, b, error)) return true;
-    if (fs::exists(a, error) && fs::exists(b, error)) return false;
-    return fs::weakly_canonical(a, error) == fs::weakly_canonical(b, error);
+    return !first && !second && fs::weakly_canonical(a, error) == fs::weakly_canonical(b, error);
 }
 
 bool openWithViewer(const Path& file) {

@@ -18,7 +18,13 @@ namespace platform {
 
 using Path = std::filesystem::path;
 
-std::optional<Bytes> readFile(const Path& file);
+// Regular files only: a pipe or a device may have no end. Fails with EFBIG above the limit.
+std::optional<Bytes> readFile(const Path& file, size_t limit = SIZE_MAX);
+// How many bytes two files have in common from their beginning. Costs no memory in step with them.
+uint64_t commonStart(const Path& a, const Path& b);
+
+// In place of a mode: the access rights that the folder gives to new files.
+inline constexpr mode_t folderMode = mode_t(-1);
 
 // Written beside the target, synced and renamed over it. Without a mode an existing file keeps its own.
 bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode = {});
@@ -39,8 +45,10 @@ public:
 
 private:
     std::string hiddenName() const;
+    bool linkAs(const Path& name);
     bool nameIt();
-    bool finish();
+    bool makeSafe();
+    bool close();
 
     Path target_, part_;  // the second is empty while the file has no name
     int fd_ = -1;
@@ -68,18 +76,22 @@ private:
     SyncTogether* outer_;
 };
 
-bool copyFile(const Path& from, const Path& to);       // replaces `to`, which is whole at any time
+// Replaces `to`, which is whole at any time. Without a mode it gets that of `from`.
+bool copyFile(const Path& from, const Path& to, std::optional<mode_t> mode = {});
 bool moveFile(const Path& from, const Path& to);       // the same; works across file systems
 bool moveNoReplace(const Path& from, const Path& to);  // fails with EEXIST when `to` exists
 bool createExclusive(const Path& file);                // an empty file that nobody else has made; for markers
 bool makeFolders(const Path& folder);                  // with all its parents
 bool syncFolder(const Path& folder);                   // makes renames and deletions in it durable
 
-// True while another program has the file open for writing, and also when it is missing or may not be read.
-// Half-copied input is recognised by this. Where the system doesn't tell us (a foreign owner, a network file
-// system), a file is busy until nobody has changed it for `quiet`.
-bool isBusy(const Path& file, std::chrono::seconds quiet = {});
-bool isRemovable(const Path& file);  // may we take it out of its folder?
+// Gives a file that is to replace another one that one's owner, group and mode, as far as we may.
+bool takeRights(const Path& file, const Path& from);
+
+// Whether another program has a file open for writing. The system doesn't tell for files of other owners and
+// on network shares; BusyFiles in SourceFile.h then finds out.
+enum class Writer { none, some, unknown };
+Writer writerOf(int openFile);
+bool isBusy(const Path& file);  // some writer; also when it is missing or may not be read
 
 // Keeps other processes that ask for it in the same way out of a folder. Where the file system has no such
 // locks, everybody gets it.
@@ -96,28 +108,37 @@ private:
     bool ours_;
 };
 
-enum class Listing { files, folders };
+enum class Listing { files, folders, all };  // a link counts as what it leads to
 // Sorted by name, without hidden entries; at most `limit` entries that `wanted` accepts (0: all).
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit = 0,
-                             const std::function<bool(const Path&)>& wanted = {});
+                             const std::function<bool(const std::filesystem::directory_entry&)>& wanted = {});
 
 // Deletes a folder with all it holds, but only strictly below `root`; links are removed, not followed.
 bool removeTreeBelow(const Path& root, const Path& folder);
 
 struct FileFacts {
+    uint64_t device, inode;  // together they tell one file from another
     uint64_t size;
     int64_t created, modified;    // seconds since 1970; `created` is `modified` where no birth time is kept
     int64_t modifiedNanoseconds;  // the whole time in nanoseconds
     int64_t changedNanoseconds;   // of content or facts; unlike the others it can't be set back
 
+    bool isSameFile(const FileFacts& other) const { return device == other.device && inode == other.inode; }
     bool operator==(const FileFacts&) const = default;  // the same: what was read from the file still holds
 };
 std::optional<FileFacts> fileFacts(const Path& file);
+std::optional<FileFacts> fileFacts(int openFile);
 bool isReadable(const Path& file);
 bool isSameFile(const Path& a, const Path& b);  // also for targets that do not exist yet
 
 // '/' and '\' both separate folders in what peers and settings hand in; we write '/'.
 std::string joinPath(std::string_view folder, std::string_view name);
+// For names that peers and index files bring: relative to the folder, or a whole path that
+// begins with '/'. Nothing unless it lies
+// strictly below the folder, also when links are followed. It need not exist.
+std::optional<Path> pathBelow(const Path& folder, std::string_view name);
+// The same for what must lie in the folder itself.
+std::optional<Path> pathDirectlyIn(const Path& folder, std::string_view name);
 size_t lastSeparator(std::string_view path);  // npos when there is none
 std::string withSlashes(std::string_view path);
 

@@ -43,6 +43,36 @@ std::string joinPath(std::string_view folder, std::string_view name) {
     return result.append(rest, start);
 }
 
+namespace {
+
+// Component by component, so that "/in2" isn't below "/in".
+bool isBelow(const Path& folder, const Path& path) {
+    const auto [top, rest] = std::mismatch(folder.begin(), folder.end(), path.begin(), path.end());
+    return top == folder.end() && rest != path.end();
+}
+
+}
+
+std::optional<Path> pathBelow(const Path& folder, std::string_view name) {
+    if (folder.empty() || name.empty() || name.find('\0') != name.npos) return std::nullopt;
+    Path top = folder.lexically_normal();
+    if (!top.has_filename()) top = top.parent_path();
+    Path path =
+        Path(name.starts_with('/') ? withSlashes(name) : joinPath(top.native(), name)).lexically_normal();
+    if (!path.has_filename()) path = path.parent_path();
+    std::error_code error, unresolved;
+    const Path realTop = std::filesystem::weakly_canonical(top, error),
+               real = std::filesystem::weakly_canonical(path, unresolved);
+    if (error || unresolved || !isBelow(top, path) || !isBelow(realTop, real)) return std::nullopt;
+    return path;
+}
+
+std::optional<Path> pathDirectlyIn(const Path& folder, std::string_view name) {
+    auto path = pathBelow(folder, name);
+    const bool isPlain = path && lastSeparator(name) == name.npos && name != ".";
+    return isPlain ? path : std::nullopt;
+}
+
 Path programFolder() {
     std::error_code error;
     return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();

@@ -1,6 +1,12 @@
 #include "platform/Worker.h"
 
+#include "platform/Log.h"
+
 namespace platform {
+
+namespace {
+const Logger logger("platform.Worker");
+}
 
 Worker::~Worker() {
     stop();
@@ -46,6 +52,17 @@ void Worker::stop() {
 void Worker::join() {
     if (thread_.joinable()) thread_.join();
     id_ = std::thread::id();  // the system may give the number to another thread
+}
+
+void Worker::repeat(std::chrono::milliseconds pause, const std::function<void()>& round) {
+    while (waitWhilePaused()) {
+        try {
+            round();
+        } catch (const std::exception& error) {
+            logger.error("a round of work was given up: ", error.what());
+        }
+        sleepFor(pause);
+    }
 }
 
 bool Worker::waitWhilePaused() {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <thread>
 
@@ -25,8 +26,12 @@ public:
     bool isRunning() const { return alive_; }
 
 protected:
-    // Called once on the thread. Loops while (waitWhilePaused()) and rests with sleepFor().
+    // Called once on the thread.
     virtual void run() = 0;
+
+    // For run(): the same work again and again, with a pause after each round, until a stop. What a round
+    // throws (such as out of memory) ends that round only.
+    void repeat(std::chrono::milliseconds pause, const std::function<void()>& round);
 
     bool waitWhilePaused();                             // false: stop now
     bool sleepFor(std::chrono::milliseconds duration);  // false: woken because of a stop

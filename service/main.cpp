@@ -3,6 +3,7 @@
 #include <getopt.h>
 #include <langinfo.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <unistd.h>
 #include <wx/app.h>
 #include <wx/init.h>
@@ -171,6 +172,7 @@ int Run(const Options& options, const sigset_t& ending) {
 }
 
 int main(int argc, char** argv) {
+    ::prctl(PR_SET_DUMPABLE, 0);  // a core file would hold PIN and key
     SetCharacterSet();
     Options options;
     if (!ParseOptions(argc, argv, options)) {

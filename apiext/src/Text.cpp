@@ -36,4 +36,12 @@ wxString fromBytes(std::string_view bytes) {
     return decoded.empty() ? fromLatin1(bytes) : decoded;
 }
 
+wxString fromPath(std::string_view path) {
+    wxString decoded = fromUtf8(path);
+    if (!decoded.empty() || path.empty()) return decoded;
+    for (size_t end; (end = path.find('/')) != path.npos; path.remove_prefix(end + 1))
+        decoded += fromBytes(path.substr(0, end)) + "/";
+    return decoded + fromBytes(path);
+}
+
 }

@@ -110,8 +110,8 @@ private:
 
 }
 
-std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file) {
-    const auto content = platform::readFile(file);
+std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file, size_t limit) {
+    const auto content = platform::readFile(file, limit);
     return content ? TreeBuilder().build(*content) : nullptr;
 }
 

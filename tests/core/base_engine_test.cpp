@@ -1,6 +1,8 @@
 #include "core/src/engines/BaseEngine.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <functional>
 #include <thread>
@@ -26,6 +28,7 @@ struct PlainEngine : CBaseEngine {
     CSignatureDescriptor last;  // what the last document was signed with
     std::function<void()> onDocument = [] {};
 
+    using CBaseEngine::Place, CBaseEngine::SignStaged, CBaseEngine::WaitWhilePaused;
     wxString GetEngineName() override { return "Plain"; }
     void AdjustSignatureSettings(CSignatureDescriptor* settings) override {
         last = *settings;
@@ -118,6 +121,59 @@ TEST_F(BaseEngine, SignsEachDocumentIntoItsPlace) {
     EXPECT_TRUE(IsTemporaryFolderEmpty());
 }
 
+// As batches need it, which go out together or not at all.
+TEST_F(BaseEngine, StagedDocumentsArePlacedOrDropped) {
+    ASSERT_EQ(Start(), EngineSuccess);
+    lab::writeFile(m_home / "out/a.pdf", platform::bytesOf("of yesterday"));
+    const auto files = [&] {
+        return std::distance(fs::directory_iterator(m_home / "out"), fs::directory_iterator());
+    };
+    const auto before = files();
+    for (const bool place : {false, true}) {
+        CTaskDescriptor task = Task("a.pdf", lab::onePagePdf("page"));
+        StagedDocument staged;
+        ASSERT_EQ(m_engine.SignStaged(&task, &m_result, staged), EngineSuccess);
+        ASSERT_TRUE(staged);
+        EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
+        if (!place) continue;
+        EXPECT_EQ(m_engine.Place(staged, &m_result), EngineSuccess);
+    }
+    EXPECT_EQ(m_result.signedFile, Path("out/a.pdf"));
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/a.pdf"));
+    EXPECT_EQ(files(), before);
+}
+
+TEST_F(BaseEngine, SignedInItsPlaceADocumentKeepsItsRights) {
+    ASSERT_EQ(Start(), EngineSuccess);
+    CTaskDescriptor task = Task("a.pdf", lab::onePagePdf("page"));
+    const fs::path file = m_home / "in/a.pdf";
+    const uid_t owner = ::geteuid() == 0 ? 65534 : ::geteuid();
+    ASSERT_EQ(::chown(file.c_str(), owner, gid_t(-1)) + ::chmod(file.c_str(), 0640), 0);
+    task.document.setDestdir(Path("in"));
+    task.setDocumentFile(Path("in/a.pdf"));
+    ASSERT_EQ(Sign(task), EngineSuccess);
+    EXPECT_TRUE(lab::pdfSignaturesValid(file));
+    struct stat facts {};
+    ASSERT_EQ(::stat(file.c_str(), &facts), 0);
+    EXPECT_EQ(facts.st_uid, owner);
+    EXPECT_EQ(facts.st_mode & 07777, 0640u);
+}
+
+TEST_F(BaseEngine, WorkersWaitWhilePausedAndLearnOfAStop) {
+    ASSERT_EQ(Start(), EngineSuccess);
+    EXPECT_TRUE(m_engine.WaitWhilePaused());
+    for (const bool resume : {true, false}) {
+        m_engine.Pause();
+        EXPECT_EQ(Sign("a.txt"), EngineNotRunning);
+        EXPECT_EQ(m_result.result, LeftInPlace);
+        std::jthread other([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            resume ? m_engine.Resume() : m_engine.Stop();
+        });
+        EXPECT_EQ(m_engine.WaitWhilePaused(), resume);
+    }
+}
+
 TEST_F(BaseEngine, EachKindOfDocumentHasItsSettings) {
     const struct {
         void (Modes::*setMode)(int);
@@ -198,10 +254,20 @@ TEST_F(BaseEngine, FailureLeavesOlderResultsAndTheSourceAlone) {
     EXPECT_TRUE(IsTemporaryFolderEmpty());
 }
 
-// An image is converted into a PDF beside it.
 TEST_F(BaseEngine, ConvertedImageReplacesNoDocument) {
     m_modes->SetImageMode(Modes::CONVERT_IMAGE);
     ASSERT_EQ(Start(), EngineSuccess);
+    lab::writeFile(m_home / "b.pgm", platform::bytesOf("P5 20 20 255\n" + std::string(400, 'x')));
+    ASSERT_EQ(lab::run({"ppm2tiff", m_home / "b.pgm", m_home / "in/b.tif"}).code, 0);
+    CTaskDescriptor task;
+    task.document.setSourcedir(Path("in"));
+    task.document.setDestdir(Path("out"));
+    task.setDocumentFile(Path("in/b.tif"));
+    EXPECT_EQ(m_engine.Sign(&task, &m_result), EngineSuccess);
+    EXPECT_TRUE(task.converted);
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/b.tif.pdf"));
+    EXPECT_FALSE(fs::exists(m_home / "in/b.tif.pdf"));  // nobody would know it from a document
+
     lab::writeFile(m_home / "in/a.tif.pdf", platform::bytesOf("other document"));
     EXPECT_EQ(Sign("a.tif"), EngineSuccess);
     EXPECT_EQ(m_result.result, SignedWithFile);

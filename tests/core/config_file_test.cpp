@@ -41,9 +41,9 @@ protected:
         return load();
     }
     std::vector<platform::Path> invalidFiles() const {
-        return platform::listFolder(file().parent_path(), platform::Listing::files, 0, [](const auto& name) {
-            return name.string().find(".invalid-") != std::string::npos;
-        });
+        return platform::listFolder(
+            file().parent_path(), platform::Listing::files, 0,
+            [](const platform::Path& name) { return name.string().find(".invalid-") != std::string::npos; });
     }
 
     platform::Path m_home;

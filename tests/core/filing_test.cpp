@@ -1,6 +1,7 @@
 #include "core/src/engines/Filing.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "core/src/core/ApplicationContext.h"
 #include "core/src/core/QuillmarkCore.h"
@@ -93,14 +94,49 @@ TEST_F(Filing, SignedInPlaceStays) {
         }
 }
 
-TEST_F(Filing, OfALinkTheDocumentArrives) {
-    std::filesystem::rename(m_home / "in/sub/a.txt", m_home / "in/original");
-    std::filesystem::create_symlink("../original", m_home / "in/sub/a.txt");
+// Who may drop documents could have our own secrets filed.
+TEST_F(Filing, LinksAreNoDocuments) {
+    Write("secret", "key");
+    std::filesystem::remove(m_home / "in/sub/a.txt");
+    std::filesystem::create_symlink("../../secret", m_home / "in/sub/a.txt");
+    const auto expectNothingFiled = [&] {
+        Write("out/sub/a.txt.p7s", "signature");
+        EXPECT_FALSE(filing::Store(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
+        EXPECT_FALSE(filing::Backup(*m_core, Document()));
+        EXPECT_EQ(Text("out/sub/a.txt") + Text("err/sub/a.txt") + Text("bak/sub/a.txt"), "---");
+        EXPECT_EQ(Text("secret"), "key");
+    };
+    expectNothingFiled();
+    std::filesystem::remove_all(m_home / "in/sub");
+    std::filesystem::create_directory(m_home / "real");
+    Write("real/a.txt", "key");
+    std::filesystem::create_symlink("../real", m_home / "in/sub");
+    expectNothingFiled();
+    EXPECT_EQ(Text("real/a.txt"), "key");
+}
+
+TEST_F(Filing, DeliveredDocumentsBelongToTheServer) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
     Write("out/sub/a.txt.p7s", "signature");
+    const platform::Path source = m_home / "in/sub/a.txt", target = m_home / "out/sub/a.txt";
+    ASSERT_EQ(::chown(source.c_str(), 65534, 65534) + ::chmod(source.c_str(), 0666), 0);
     EXPECT_TRUE(filing::Store(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
-    EXPECT_EQ(Text("out/sub/a.txt"), "document");
-    EXPECT_EQ(Text("in/original"), "document");
-    EXPECT_FALSE(std::filesystem::is_symlink(m_home / "in/sub/a.txt"));
+    struct stat facts {};
+    ASSERT_EQ(::stat(target.c_str(), &facts), 0);
+    EXPECT_EQ(facts.st_uid, 0u);
+    EXPECT_EQ(facts.st_mode & 022, 0u);
+}
+
+TEST_F(Filing, UndoesOnlyItsOwnWork) {
+    filing::Outputs outputs;
+    for (const char* name : {"out/ours", "out/replaced"}) {
+        Write(name, "of this run");
+        outputs.Add(m_home / name);
+    }
+    Write("out/replaced", "of somebody else");
+    outputs.Remove();
+    EXPECT_EQ(Text("out/ours"), "-");
+    EXPECT_EQ(Text("out/replaced"), "of somebody else");
 }
 
 TEST_F(Filing, NoSignatureStaysWithoutItsDocument) {

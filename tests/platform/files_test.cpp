@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -52,6 +53,51 @@ TEST_F(FilesTest, WritersReplaceWholeFilesAndLeaveNothingBehind) {
     EXPECT_EQ(entries(), 2u);
     EXPECT_FALSE(writeFile(root / "no/such/folder", bytesOf("x")));
     EXPECT_FALSE(writeFile("/dev/full/x", bytesOf("x")));
+}
+
+TEST_F(FilesTest, ReadsNothingWithoutAnEnd) {
+    ASSERT_EQ(::mkfifo((root / "pipe").c_str(), 0600), 0);
+    for (const Path& endless : {root / "pipe", Path("/dev/zero")}) {
+        EXPECT_FALSE(readFile(endless));
+        EXPECT_FALSE(copyFile(endless, root / "copy"));
+    }
+    put("a", "1234");
+    EXPECT_TRUE(readFile(root / "a", 4));
+    EXPECT_FALSE(readFile(root / "a", 3));
+    EXPECT_EQ(errno, EFBIG);
+}
+
+TEST_F(FilesTest, ComparesPieceByPiece) {
+    const std::string start(300'000, 'x');
+    put("a", start + "a");
+    put("b", start + "bc");
+    put("c", start);
+    EXPECT_EQ(commonStart(root / "a", root / "b"), start.size());
+    EXPECT_EQ(commonStart(root / "b", root / "c"), start.size());
+    EXPECT_EQ(commonStart(root / "a", root / "a"), start.size() + 1);
+    EXPECT_EQ(commonStart(root / "a", root / "missing"), 0u);
+}
+
+// New files get what their folder gives, such as its group; replacing ones keep what the old one had.
+TEST_F(FilesTest, AccessRights) {
+    const auto modeOf = [&](const char* name) {
+        struct stat facts {};
+        ::stat((root / name).c_str(), &facts);
+        return facts.st_mode & 07777;
+    };
+    put("a", "");
+    const mode_t usual = modeOf("a");
+    ::chmod((root / "a").c_str(), 0600);
+    EXPECT_TRUE(copyFile(root / "a", root / "same"));
+    EXPECT_TRUE(copyFile(root / "a", root / "fresh", folderMode));
+    EXPECT_TRUE(writeFile(root / "a", bytesOf("new")));
+    EXPECT_TRUE(writeFile(root / "new", bytesOf("new")));
+    EXPECT_EQ(modeOf("same"), 0600u);
+    EXPECT_EQ(modeOf("a"), 0600u);
+    EXPECT_EQ(modeOf("fresh"), usual);
+    EXPECT_EQ(modeOf("new"), usual);
+    EXPECT_TRUE(takeRights(root / "new", root / "a"));
+    EXPECT_EQ(modeOf("new"), 0600u);
 }
 
 TEST_F(FilesTest, MovesAcrossFileSystems) {
@@ -109,20 +155,6 @@ TEST_F(FilesTest, FileIsBusyUntilItsWriterHasClosedIt) {
     EXPECT_FALSE(isBusy(root / "slow"));
 }
 
-TEST_F(FilesTest, ForeignFileIsBusyUntilItWasLeftAlone) {
-    if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
-    put("foreign", "half");
-    ::chmod(root.c_str(), 0755);
-    ::chmod((root / "foreign").c_str(), 0666);
-    ASSERT_EQ(::seteuid(65534), 0);
-    const bool soon = isBusy(root / "foreign", std::chrono::seconds(60));
-    ::usleep(20'000);
-    const bool later = isBusy(root / "foreign", std::chrono::seconds(0));
-    ASSERT_EQ(::seteuid(0), 0);
-    EXPECT_TRUE(soon);
-    EXPECT_FALSE(later);
-}
-
 TEST_F(FilesTest, FolderIsLockedForOneAtATime) {
     std::optional<FolderLock> first(root);
     EXPECT_TRUE(first->isOurs());
@@ -130,21 +162,6 @@ TEST_F(FilesTest, FolderIsLockedForOneAtATime) {
     first.reset();
     EXPECT_TRUE(FolderLock(root).isOurs());
     EXPECT_TRUE(FolderLock(root / "missing").isOurs());
-}
-
-TEST_F(FilesTest, TellsWhatMayBeTakenOutOfItsFolder) {
-    if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
-    ::chmod(root.c_str(), 0777);
-    put("open", "");
-    makeFolders(root / "closed");
-    put("closed/file", "");
-    ASSERT_EQ(::seteuid(65534), 0);
-    const bool open = isRemovable(root / "open"), closed = isRemovable(root / "closed/file");
-    const bool shared = isRemovable(root);
-    ASSERT_EQ(::seteuid(0), 0);
-    EXPECT_TRUE(open);
-    EXPECT_FALSE(closed);
-    EXPECT_FALSE(shared);  // in /tmp everybody may write, but delete only what is his own
 }
 
 TEST_F(FilesTest, ListsInOrderWithoutHiddenEntries) {
@@ -166,6 +183,25 @@ TEST_F(FilesTest, RemovesTreesOnlyBelowTheirRoot) {
     EXPECT_EQ(get("out/keep"), "1");
     EXPECT_TRUE(removeTreeBelow(root / "in", root / "in/batch/"));
     EXPECT_FALSE(std::filesystem::exists(root / "in/batch"));
+}
+
+TEST_F(FilesTest, ForeignNamesStayBelowTheirFolder) {
+    makeFolders(root / "in/sub");
+    makeFolders(root / "in2");
+    std::filesystem::create_symlink(root / "in2", root / "in/link");
+    const Path in = root / "in";
+    const std::pair<std::string, Path> inside[] = {{"a.pdf", in / "a.pdf"},
+                                                   {"sub\\new\\a.pdf", in / "sub/new/a.pdf"},
+                                                   {"\\sub/../a.pdf", in / "a.pdf"},
+                                                   {(in / "sub/").string(), in / "sub"}};
+    for (const auto& [name, path] : inside) EXPECT_EQ(pathBelow(in, name), path) << name;
+    const std::string outside[] = {"",   ".",      "sub/..",        "..\\in2\\a", "../in",
+                                   "..", "link/a", "sub/../../in2", in.string(),  std::string("a\0b", 3)};
+    for (const std::string& name : outside) EXPECT_FALSE(pathBelow(in, name)) << name;
+    EXPECT_FALSE(pathBelow(root, "../" + root.filename().string()));
+    EXPECT_EQ(pathDirectlyIn(in / "", "a.pdf"), in / "a.pdf");
+    for (const char* name : {"sub/a.pdf", "sub\\a.pdf", ".", "..", "/a.pdf"})
+        EXPECT_FALSE(pathDirectlyIn(in, name)) << name;
 }
 
 TEST(Paths, JoinAndSplitWithBothSeparators) {

@@ -66,8 +66,10 @@ namespace {
 struct Counter : Worker {
     ~Counter() override { stop(); }
     void run() override {
-        while (waitWhilePaused() && sleepFor(1ms))
+        repeat(1ms, [this] {
             if (++rounds == last) stop();  // from the thread itself: must not wait for itself
+            if (rounds == 2) throw std::bad_alloc();
+        });
     }
     std::atomic<int> rounds{0}, last{0};
 };

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -95,7 +96,10 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
               0);
     for (const std::string& name : {quoted, std::string("known.pdf"), std::string("a/b/deep.pdf")})
         server.drop(name, page);
-    server.drop("M\xFCnchen.pdf", page);  // a name from an older system
+    server.drop(
+        "M\xFCnchen/Stra\xDF"
+        "e.pdf",
+        page);  // names from an older system
     server.drop("Größe.txt", "Größe: 3,5 m");
     server.drop("order.xml", "<order/>");
     server.drop("broken.pdf", page.substr(0, 200));
@@ -120,7 +124,7 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
 
     const fs::path out = server.path("out");
     for (const std::string& name : {quoted, std::string("known.pdf"), std::string("a/b/deep.pdf"),
-                                    std::string("slow.pdf"), std::string("München.pdf")})
+                                    std::string("slow.pdf"), std::string("München/Straße.pdf")})
         expectSigned(out / name);
     expectSigned(out / "with reason.pdf");
     EXPECT_THAT(text(out / "with reason.pdf"), AllOf(HasSubstr("/Reason (Pr\xFC"
@@ -139,6 +143,30 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     EXPECT_TRUE(fs::exists(server.path("error/empty.pdf")));
     EXPECT_TRUE(fs::exists(server.path("error/locked.pdf")));
     EXPECT_THAT(said, HasSubstr("broken.pdf"));
+}
+
+// Who may drop documents must not get what only the server may read, nor stop it.
+TEST(Road, OnlyRegularFilesAreDocuments) {
+    Server server({metaFiles});
+    lab::writeFile(server.path("key.txt"), platform::bytesOf("secret"));
+    fs::create_symlink("../key.txt", server.path("in/link.txt"));
+    fs::create_directory_symlink("..", server.path("in/folder"));
+    fs::create_symlink("/dev/zero", server.path("in/a.pdf.task"));
+    for (const char* pipe : {"in/pipe.txt", "in/b.pdf.task", "in/.params"})
+        ASSERT_EQ(::mkfifo(server.path(pipe).c_str(), 0666), 0);
+    for (const char* name : {"a.pdf", "b.pdf", "c.pdf"}) server.drop(name, lab::onePagePdf(name));
+    server.start();
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("out").size() == 3; }));
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(server.stop(SIGTERM), 0);
+    expectAllSigned(server, {"a.pdf", "b.pdf", "c.pdf"});
+    EXPECT_THAT(server.files("in"),
+                UnorderedElementsAre("link.txt", "a.pdf.task", "pipe.txt", "b.pdf.task"));
+    EXPECT_EQ(text(server.path("key.txt")), "secret");
+    const std::string said = server.output(), name = "in/link.txt";
+    const size_t told = said.find(name);
+    EXPECT_NE(told, said.npos);
+    EXPECT_EQ(said.find(name, told + 1), said.npos);
 }
 
 TEST(Road, NothingIsLostWhereTheErrorFolderTakesNothing) {
@@ -279,7 +307,7 @@ TEST(Road, ServersShareAFolder) {
 // After a power failure the signed copy may stand there in parts.
 TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     Server server({metaFiles});
-    const auto names = dropMany(server, 2);
+    const auto names = dropMany(server, 3);
     const fs::path whole = server.path("out/1000.pdf"), damaged = server.path("out/1001.pdf");
     server.start();
     ASSERT_TRUE(server.finishes()) << server.output();
@@ -290,10 +318,18 @@ TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     server.drop("1000.pdf.task", "<MetaInformation/>");
     std::string content = text(damaged);
     lab::writeFile(whole, platform::bytesOf(text(whole)));
+    // A new version on its way, which so far is the beginning of the old one.
+    const std::string page = lab::onePagePdf("1002.pdf");
+    const int writer = ::open(server.path("in/1002.pdf").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644);
+    ASSERT_EQ(::write(writer, page.data(), 300), 300);
+    lab::writeFile(server.path("out/1002.pdf"), platform::bytesOf(text(server.path("out/1002.pdf"))));
     std::fill_n(content.begin() + ptrdiff_t(lab::onePagePdf("1001.pdf").size()) + 100, 2000, '\0');
     lab::writeFile(damaged, platform::bytesOf(content));
     const auto time = fs::last_write_time(whole);
     server.start();
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "locked by another application")));
+    ASSERT_EQ(::write(writer, page.data() + 300, page.size() - 300), ssize_t(page.size() - 300));
+    ::close(writer);
     ASSERT_TRUE(server.finishes()) << server.output();
     EXPECT_TRUE(fs::remove(server.path("out/1000.pdf.task")));
     expectAllSigned(server, names);

@@ -45,7 +45,8 @@ int CBaseEngine::Initialize(QuillmarkCore* core) {
 
 int CBaseEngine::Start(bool silent, const wxString& pin) {
     const std::lock_guard lock(m_signing);
-    m_state = EngineStopped;
+    SetState(EngineStopped);
+    m_tidied.clear();
     m_session.reset();
     m_sessionStart = 0;
     m_signaturesPerPin = -1;
@@ -55,7 +56,7 @@ int CBaseEngine::Start(bool silent, const wxString& pin) {
     const int result = OpenSession(silent, pin);
     if (result == EngineSuccess) LimitSession();
     Cleanup();
-    if (result == EngineSuccess) m_state = EngineRunning;
+    if (result == EngineSuccess) SetState(EngineRunning);
     return result;
 }
 
@@ -173,6 +174,16 @@ bool CBaseEngine::IsSessionOver() const {
     }
 }
 
+void CBaseEngine::SetState(int state) {
+    m_state = state;
+    m_state.notify_all();
+}
+
+bool CBaseEngine::WaitWhilePaused() const {
+    m_state.wait(EnginePaused);
+    return m_state != EngineStopped;
+}
+
 // The core decides when to pause and resume; a stop that comes at the same time wins.
 int CBaseEngine::Pause() {
     int running = EngineRunning;
@@ -183,13 +194,14 @@ int CBaseEngine::Pause() {
 int CBaseEngine::Resume() {
     int paused = EnginePaused;
     m_state.compare_exchange_strong(paused, EngineRunning);
+    m_state.notify_all();
     return EngineSuccess;
 }
 
 int CBaseEngine::Stop() {
-    m_state = EngineStopped;  // ends waits in Sign
+    SetState(EngineStopped);  // ends waits in Sign
     const std::lock_guard lock(m_signing);
-    m_state = EngineStopped;  // a start may have come in between
+    SetState(EngineStopped);  // a start may have come in between
     m_session.reset();
     m_sessionStart = 0;
     return EngineSuccess;

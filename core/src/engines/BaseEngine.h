@@ -6,11 +6,13 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 
 #include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureDescriptor.h"
 #include "apiext/src/SignatureStatus.h"
 #include "core/src/engines/ISignatureEngine.h"
+#include "core/src/engines/StagedDocument.h"
 #include "platform/Files.h"
 
 struct FSmartCardInfos;
@@ -72,9 +74,16 @@ protected:
     // The configuration as it was when the engine was initialised; null before.
     Quillmark::Configuration::CConfiguration* GetConfig() const { return m_config.get(); }
 
-private:
-    // The settings prepared for each kind of document.
-    enum Kind { Pdf, Other, Image, Image5, Xml, Digest, Fixed, Kinds };
+    // For a worker in the middle of a batch: waits while the engine is paused. False: it was stopped.
+    bool WaitWhilePaused() const;
+
+    // Sign in two steps, for documents that go out together or not at all: each is signed and waits beside
+    // its place, where Place brings it. One that is not placed leaves no trace. When Sign would leave a
+    // document unsigned, nothing is staged. LeftInPlace means "not tried": when the engine runs again, do so.
+    int SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument& staged);
+    int Place(StagedDocument& staged, SignResultDescriptor* result);
+
+    // What signing consists of, for those who do it in steps of their own.
 
     // What Sign answers, and what its result descriptor says.
     struct Outcome {
@@ -82,6 +91,25 @@ private:
         int result = 0;
         bool stopsCore = false;
     };
+    const cordelapi::core::CSignatureDescriptor& SettingsFor(const CTaskDescriptor& task) const {
+        return m_settings[KindOf(task)];
+    }
+    // What the task and its parameter file set for this document. True when the file chooses the hash
+    // algorithm.
+    bool ApplyTask(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
+    // Whether the signed copy is what it should be, by the kind of its signature. `source` leads to what was
+    // signed. What the check finds is logged.
+    bool CheckSignedResult(const CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& settings,
+                           const wxString& source, const wxString& file);
+    // Replaces the target in one step, so it is never missing. One that is signed in its own place keeps its
+    // owner, group and mode.
+    Outcome MoveIntoPlace(const platform::Path& copy, const wxString& target, const wxString& source);
+    // Empty when there is none that only we can read.
+    const platform::Path& TemporaryFolder();
+
+private:
+    // The settings prepared for each kind of document.
+    enum Kind { Pdf, Other, Image, Image5, Xml, Digest, Fixed, Kinds };
 
     bool ConfigureProvider();
     int OpenSession(bool silent, const wxString& pin);
@@ -94,28 +122,26 @@ private:
     Kind KindOf(const CTaskDescriptor& task) const;
     int ModeOf(int filetype) const;
 
+    void SetState(int state);
+    int SignAndPlace(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor* settings,
+                     SignResultDescriptor& result, StagedDocument* staged);
     Outcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
-                         SignResultDescriptor& result);
-    bool ApplyTask(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
+                         SignResultDescriptor& result, StagedDocument& staged);
+    Outcome PlaceDocument(StagedDocument& staged, SignResultDescriptor& result);
     std::optional<Outcome> TryAgain(const wxString& source, const platform::Path& copy,
                                     const cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
                                     cordelapi::core::CSignatureStatus& status);
     bool ConvertImage(CTaskDescriptor& task);
     Outcome PassUnsigned(const TaskDocumentDescriptor& document, int mode);
-    void LogDocumentHash(const wxString& file, const cordelapi::core::CSignatureDescriptor& settings);
+    void LogDocumentHash(const wxString& source, const wxString& content,
+                         const cordelapi::core::CSignatureDescriptor& settings);
     void ApplyPositions(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     bool ApplyParameterFile(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
-    const platform::Path& TemporaryFolder();
     cordelapi::core::CSignatureStatus CallProvider(const wxString& input, const platform::Path& output,
                                                    const cordelapi::core::CSignatureDescriptor& settings);
     void ReopenSession();
     bool WaitWhileRunning(int seconds) const;
-    Outcome MoveIntoPlace(const platform::Path& copy, const wxString& target, const wxString& source);
 
-    // Whether the signed copy is what it should be, by the kind of its signature. What the check finds is
-    // logged.
-    bool CheckSignedResult(const CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& settings,
-                           const wxString& file);
     bool CheckSignatureFile(const wxString& source, const wxString& file);
     bool CheckEmbeddedSignatures(const wxString& source, const wxString& file);
     bool CheckTiffSignatures(const wxString& source, const wxString& file);
@@ -140,4 +166,5 @@ private:
     wxDateTime m_sessionEnd;
     platform::Path m_temporaryFolder;
     std::chrono::steady_clock::time_point m_temporaryFolderSeen{}, m_nextCleaning{};
+    std::set<platform::Path> m_tidied;  // folders of signed documents
 };

@@ -36,12 +36,12 @@ struct Names {
 }
 
 bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatureDescriptor& settings,
-                                    const wxString& file) {
+                                    const wxString& content, const wxString& file) {
     const wxString& source = task.document.getSourcefile();
     const auto log = [&](event::Severity severity, event::Module module, const wxString& about,
                          unsigned key) { m_core->LogEvent(severity, module, about, CMsg::Text(key)); };
     const bool embedded = settings.isEmbeddedSignature();
-    if (!Exists(source) || !Exists(file)) {
+    if (!Exists(content) || !Exists(file)) {
         log(event::Error, event::Verification, embedded ? source : file, 10214);
         return false;
     }
@@ -56,7 +56,7 @@ bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatur
     log(event::Success, event::Verification, source, 10221);
     if (embedded) return CheckEmbeddedSignatures(source, file);
     if (settings.isTiffEmbeddedSignature()) return CheckTiffSignatures(source, file);
-    return CheckSignatureFile(source, file);
+    return CheckSignatureFile(content, file);
 }
 
 bool CBaseEngine::CheckSignatureFile(const wxString& source, const wxString& file) {

@@ -1,9 +1,8 @@
-// One document on its way through the signature provider: signed into a private copy, which is moved to its
-// place at the end.
+// One document on its way through the signature provider: signed into a copy beside its place, which takes
+// the place at the end.
 #include <unistd.h>
 
 #include <cstring>
-#include <random>
 #include <thread>
 
 #include "apiext/src/FileHash.h"
@@ -18,6 +17,7 @@
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/Filing.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "platform/Log.h"
 
@@ -45,7 +45,9 @@ enum ProviderError {
 enum { FatalSeverity = 4 };
 
 constexpr int cardAttempts = 4, moveAttempts = 5;
-constexpr std::chrono::minutes leftOver{10};
+constexpr std::chrono::minutes leftOver{60};
+// A batch may wait for long, and the server that signs it needn't be this one.
+constexpr std::chrono::hours abandoned{24 * 7};
 
 int ProcessingModeOf(const CSignatureDescriptor& settings) {
     if (settings.isIgnore()) return Ignored;
@@ -53,36 +55,6 @@ int ProcessingModeOf(const CSignatureDescriptor& settings) {
     if (settings.isTiffEmbeddedSignature()) return SignedInTiff;
     if (settings.isTimestampedSignature()) return TimestampedApart;
     return settings.isEnvelopedSignature() ? SignedEnveloped : SignedDetached;
-}
-
-// The signed copy while it is nobody's document yet.
-class TemporaryFile {
-public:
-    explicit TemporaryFile(platform::Path path) : m_path(std::move(path)) {}
-    ~TemporaryFile() { ::unlink(m_path.c_str()); }
-    TemporaryFile(const TemporaryFile&) = delete;
-    TemporaryFile& operator=(const TemporaryFile&) = delete;
-    const platform::Path& Path() const { return m_path; }
-
-private:
-    platform::Path m_path;
-};
-
-// Several servers of one user may have documents of the same name in the same temporary folder.
-wxString TemporaryName(const wxString& name) {
-    static const unsigned process = std::random_device()();
-    return name.Left(50) + wxString::Format(".%08x.processing", process);
-}
-
-// What a process that was killed has left behind.
-void RemoveLeftOvers(const platform::Path& folder) {
-    const auto oldest = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now() - leftOver);
-    for (const auto& file : platform::listFolder(folder, platform::Listing::files)) {
-        if (file.extension() != ".processing") continue;
-        const auto facts = platform::fileFacts(file);
-        if (facts && facts->modified < oldest && ::unlink(file.c_str()) != 0)
-            logger.warn("Error on removing old processing outputfile: ", file.native());
-    }
 }
 
 }
@@ -97,31 +69,51 @@ int CBaseEngine::Sign(const wxString&, SignResultDescriptor* result) {
 }
 
 int CBaseEngine::Sign(CTaskDescriptor* task, CSignatureDescriptor* settings, SignResultDescriptor* result) {
+    return SignAndPlace(*task, settings, *result, nullptr);
+}
+
+int CBaseEngine::SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument& staged) {
+    return SignAndPlace(*task, &SettingsFor(*task), *result, &staged);
+}
+
+int CBaseEngine::Place(StagedDocument& staged, SignResultDescriptor* result) {
+    const Outcome outcome = PlaceDocument(staged, *result);
+    if (outcome.answer != EngineSuccess) result->result = outcome.result;
+    return outcome.answer;
+}
+
+// With `staged`, the caller places the document.
+int CBaseEngine::SignAndPlace(CTaskDescriptor& task, const CSignatureDescriptor* settings,
+                              SignResultDescriptor& result, StagedDocument* staged) {
     Outcome outcome;
     {
         const std::lock_guard lock(m_signing);
+        StagedDocument own;
         if (m_state != EngineRunning || IsSessionOver())
             outcome = {EngineNotRunning, LeftInPlace};
         else if (settings)
-            outcome = SignDocument(*task, *settings, *result);
+            outcome = SignDocument(task, *settings, result, staged ? *staged : own);
         else
-            outcome = {EngineMisconfigured, result->result};
+            outcome = {EngineMisconfigured, result.result};
+        if (own)
+            if (const Outcome placed = PlaceDocument(own, result); placed.answer != EngineSuccess)
+                outcome = placed;
 
         if (outcome.answer == EngineMisconfigured)
-            m_core->LogEvent(event::Error, event::Signature, task->document.getSourcefile(),
+            m_core->LogEvent(event::Error, event::Signature, task.document.getSourcefile(),
                              CMsg::Text(10289));
         if (m_state == EngineRunning && !outcome.stopsCore && IsSessionOver()) {
             m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10105));
             outcome.stopsCore = true;
         }
     }
-    result->result = outcome.result;
+    result.result = outcome.result;
     if (outcome.stopsCore) m_core->Stop();  // which stops this engine too, so not while it is locked
     return outcome.answer;
 }
 
 CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSignatureDescriptor& prepared,
-                                               SignResultDescriptor& result) {
+                                               SignResultDescriptor& result, StagedDocument& staged) {
     const auto started = steady_clock::now();
     const int filetype = task.document.getFiletype(), mode = ModeOf(filetype);
     const bool convert = mode == Modes::CONVERT_IMAGE && (filetype == FileImage || filetype == FileImage5);
@@ -139,27 +131,29 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     const auto log = [&](event::Severity severity, const wxString& message) {
         m_core->LogEvent(severity, event::Signature, source, message);
     };
-    LogDocumentHash(source, settings);
+    // What was opened here is signed, whatever takes its name meanwhile.
+    const platform::SourceFile opened = document.openSource();
+    const wxString content = text::fromBytes(opened.content().native());
+    LogDocumentHash(source, content, settings);
     const bool hashFromTask = ApplyTask(task, settings);
 
     const bool embedded = settings.isEmbeddedSignature() || settings.isTiffEmbeddedSignature();
-    const wxString name = embedded ? document.getFilename() : document.getSigfileName(&settings);
-    const wxString temporary = TemporaryName(name);
-    platform::Path place = TemporaryFolder() / text::path(temporary);
-    // Beside the source, where it is hidden from those who look for documents.
-    if (!place.has_parent_path()) place = text::path(document.getDocumentdir() + "/." + temporary);
-    const TemporaryFile copy(place);
+    wxString target = document.getDestfile();
+    if (!embedded) target += "." + document.getSigfileExt(&settings);
+    StagedDocument copy(source, target);
+    if (const platform::Path folder = copy.copy.parent_path(); m_tidied.insert(folder).second)
+        DropAbandoned(folder, abandoned);
 
-    CSignatureStatus status = CallProvider(source, copy.Path(), settings);
+    CSignatureStatus status = CallProvider(content, copy.copy, settings);
     result.errorCode = status.getErrorCode();
     result.message = status.getErrorDescription();
 
     if (!status.wasSuccesful())
-        if (const auto ended = TryAgain(source, copy.Path(), settings, hashFromTask, status)) return *ended;
+        if (const auto ended = TryAgain(content, copy.copy, settings, hashFromTask, status)) return *ended;
 
     ++m_processed;
     const bool sound = !status.wasSuccesful() || !m_config->GetSignatureMode()->IsCheckSignature() ||
-                       CheckSignedResult(task, settings, text::fromBytes(copy.Path().native()));
+                       CheckSignedResult(task, settings, content, text::fromBytes(copy.copy.native()));
     AfterSignature();
     if (!sound) {
         ++m_failed;
@@ -173,22 +167,28 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
         return {EngineFatal, Failed, true};
     }
 
-    wxString target = document.getDestfile();
-    if (!embedded) target += "." + document.getSigfileExt(&settings);
-    if (const Outcome moved = MoveIntoPlace(copy.Path(), target, source); moved.answer != EngineSuccess)
-        return moved;
-
-    result.signedFile = target;
-    ++m_succeeded;
-    if (settings.isEmbeddedSignature() && m_provider->IsAddDSSInformationToPDF())
-        log(event::Success, CMsg::Text(10464));
     const unsigned done = !settings.isTimestampedSignature() ? 10302 : embedded ? 10466 : 10363;
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - started);
-    log(event::Success, CMsg::Format(done, int(elapsed.count())));
+    copy.onPlaced = [this, source, done, elapsed = int(elapsed.count()),
+                     validated = settings.isEmbeddedSignature() && m_provider->IsAddDSSInformationToPDF()] {
+        if (validated) m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(10464));
+        m_core->LogEvent(event::Success, event::Signature, source, CMsg::Format(done, elapsed));
+    };
+    staged = std::move(copy);
     return {EngineSuccess, task.processingMode == SignedDetached ? SignedWithFile : Signed};
 }
 
-// What the task and its parameter file set for this document. True when the file chooses the hash algorithm.
+CBaseEngine::Outcome CBaseEngine::PlaceDocument(StagedDocument& staged, SignResultDescriptor& result) {
+    const Outcome moved = MoveIntoPlace(staged.copy, staged.target, staged.source);
+    if (moved.answer == EngineSuccess) {
+        ++m_succeeded;
+        result.signedFile = staged.target;
+        staged.onPlaced();
+    }
+    staged.Drop();
+    return moved;
+}
+
 bool CBaseEngine::ApplyTask(const CTaskDescriptor& task, CSignatureDescriptor& settings) {
     const auto log = [&](const wxString& message) {
         m_core->LogEvent(event::Info, event::Signature, task.document.getSourcefile(), message);
@@ -247,19 +247,25 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
     return std::nullopt;
 }
 
+// Into the private folder: in the image's own, a server that is killed would leave one document more.
 bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
-    const wxString image = task.document.getSourcefile(), pdf = image + ".pdf";
-    // A PDF of that name is a document of its own, which must not be replaced.
-    const bool isFree = !platform::fileFacts(text::path(pdf));
-    const bool converted = isFree && m_provider->ConvertImage(image, pdf);
+    const wxString image = task.document.getSourcefile();
+    const platform::Path folder = TemporaryFolder();
+    const platform::Path pdf = StagingPath(folder / text::path(task.document.getFilename() + ".pdf"));
+    // The converter goes by the extension, so the opened file gets a name that has it.
+    const platform::SourceFile opened = task.document.openSource();
+    // A PDF of that name is a document of its own, with the same place in the output folder.
+    const bool isFree = !platform::fileFacts(task.document.getSourcePath().native() + ".pdf");
+    const platform::Path named = pdf.native() + text::path("." + task.document.getExtension());
+    const bool converted =
+        isFree && !folder.empty() && opened && ::symlink(opened.content().c_str(), named.c_str()) == 0 &&
+        m_provider->ConvertImage(text::fromBytes(named.native()), text::fromBytes(pdf.native()));
+    if (!folder.empty()) ::unlink(named.c_str());
     m_core->LogEvent(converted ? event::Success : event::Error, event::Signature, image,
                      CMsg::Text(converted ? 10179 : 10178));
     if (converted) {
         task.converted = true;
-        task.document.setOriginfile(image);
-        task.setDocumentFile(pdf);
-    } else if (isFree) {
-        ::unlink(text::path(pdf).c_str());
+        task.document.setConvertedFile(pdf);
     }
     return converted;
 }
@@ -269,28 +275,30 @@ CBaseEngine::Outcome CBaseEngine::PassUnsigned(const TaskDocumentDescriptor& doc
     m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(10294));
     if (mode != Modes::IGNORED) {
         const bool move = mode == Modes::MOVE;
-        const platform::Path from = text::path(source), to = text::path(document.getDestfile());
-        const bool done = move ? platform::moveFile(from, to) : platform::copyFile(from, to);
+        const platform::SourceFile from = document.openSource();
+        const platform::Path to = text::path(document.getDestfile());
+        const bool done = move ? filing::Move(from, to) : filing::Copy(from, to);
         m_core->LogEvent(done ? event::Success : event::Error, event::Signature, source,
                          CMsg::Text(move ? (done ? 11018 : 11041) : (done ? 11017 : 11040)));
     }
     return {EngineSkipped, Skipped};
 }
 
-void CBaseEngine::LogDocumentHash(const wxString& file, const CSignatureDescriptor& settings) {
+void CBaseEngine::LogDocumentHash(const wxString& source, const wxString& content,
+                                  const CSignatureDescriptor& settings) {
     const auto& algorithm = hashAlgorithm(settings.getSignatureHashAlgo());
     const cordelapi::hash::CFileHash hash;
     unsigned key = 10303;
     wxString value;
     if (settings.isDigestSignature()) {
         // The document is a hash value already.
-        if (const auto data = platform::readFile(text::path(file)); data && !data->empty()) {
+        if (const auto data = platform::readFile(text::path(content)); data && !data->empty()) {
             key = 10396;
             value = hash.bin2Hex(data->data(), int(data->size()));
         }
     }
-    if (value.empty()) value = hash.getHashString(file, algorithm.fileHash);
-    m_core->LogEvent(event::Success, event::Signature, file, CMsg::Format(key, algorithm.name, value));
+    if (value.empty()) value = hash.getHashString(content, algorithm.fileHash);
+    m_core->LogEvent(event::Success, event::Signature, source, CMsg::Format(key, algorithm.name, value));
 }
 
 void CBaseEngine::ApplyPositions(const CTaskDescriptor& task, CSignatureDescriptor& settings) {
@@ -349,7 +357,7 @@ bool CBaseEngine::ApplyParameterFile(const CTaskDescriptor& task, CSignatureDesc
     return choosesHash;
 }
 
-// Empty when there is none that only we can read. Looked at again and again, since somebody may tidy up.
+// Looked at again and again, since somebody may tidy up.
 const platform::Path& CBaseEngine::TemporaryFolder() {
     const auto now = steady_clock::now();
     if (!m_temporaryFolder.empty() && now < m_temporaryFolderSeen + std::chrono::seconds(1))
@@ -367,7 +375,7 @@ const platform::Path& CBaseEngine::TemporaryFolder() {
     }
     if (folder.empty()) logger.error("Error on create TempDir");
     if (!folder.empty() && now >= m_nextCleaning) {
-        RemoveLeftOvers(folder);
+        DropAbandoned(folder, leftOver);
         m_nextCleaning = now + leftOver;
     }
     return m_temporaryFolder = folder;
@@ -414,16 +422,18 @@ bool CBaseEngine::WaitWhileRunning(int seconds) const {
     return m_state != EngineStopped;
 }
 
-// The document that stands there already is replaced in one step, so it is never missing.
 CBaseEngine::Outcome CBaseEngine::MoveIntoPlace(const platform::Path& copy, const wxString& target,
                                                 const wxString& source) {
     const platform::Path to = text::path(target);
+    const bool beside = copy.parent_path() == to.parent_path();
+    if (beside && platform::fileFacts(to) && platform::isSameFile(text::path(source), to) &&
+        !platform::takeRights(copy, to))
+        logger.warn("not all access rights could be kept: ", to.native());
     for (int attempt = 1;; ++attempt) {
         m_core->LogEvent(event::Info, event::Signature, text::fromBytes(copy.native()),
                          CMsg::Format(10398, attempt, moveAttempts));
-        // On another file system it is copied; its own end does not have to wait until that is safe.
-        if (::rename(copy.c_str(), to.c_str()) == 0 ? platform::syncFolder(to.parent_path())
-                                                    : errno == EXDEV && platform::copyFile(copy, to))
+        // From another folder it would bring that one's access rights along.
+        if (beside ? platform::moveFile(copy, to) : platform::copyFile(copy, to, platform::folderMode))
             return {};
         logger.warn(to.native(), " can't be written: ", std::strerror(errno));
         const event::Severity severity = attempt < moveAttempts ? event::Warning : event::Error;

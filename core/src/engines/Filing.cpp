@@ -2,7 +2,9 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "apiext/src/Text.h"
 #include "core/src/core/Msg.h"
@@ -19,14 +21,11 @@ platform::Path PathOf(const wxString& path) {
     return cordelapi::text::path(path);
 }
 
-// Of a link the document itself arrives: from another folder a link may lead nowhere.
-bool Move(const platform::Path& from, const platform::Path& to) {
-    std::error_code error;
-    const bool moved = std::filesystem::is_symlink(from, error)
-                           ? platform::copyFile(from, to) && ::unlink(from.c_str()) == 0
-                           : platform::moveFile(from, to);
-    if (!moved) logger.error(from.native(), " can't be moved to ", to.native(), ": ", std::strerror(errno));
-    return moved;
+bool Moved(bool done, const TaskDocumentDescriptor& document, const platform::Path& to) {
+    if (!done)
+        logger.error(document.getSourcePath().native(), " can't be brought to ", to.native(), ": ",
+                     std::strerror(errno));
+    return done;
 }
 
 // Somebody hands in "a.txt" and "a.txt.p7s": the second must not replace the signature that the first has
@@ -42,13 +41,13 @@ bool IsSignatureOfAnother(const platform::Path& target, const platform::Path& si
 
 // The error folder holds the only copy of a document: one that stands in the way becomes "name (2).pdf". The
 // same document, tried once more, is simply replaced.
-bool KeepOlder(const platform::Path& newer, const platform::Path& older) {
+bool KeepOlder(const platform::SourceFile& newer, const platform::Path& older) {
     std::error_code error;
-    const auto facts = platform::fileFacts(newer), known = platform::fileFacts(older);
-    if (!facts || !known || !std::filesystem::is_regular_file(older, error) ||
-        platform::isSameFile(newer, older))
+    const auto facts = newer.facts(), known = platform::fileFacts(older);
+    if (!facts || !known || !std::filesystem::is_regular_file(older, error) || facts->isSameFile(*known))
         return true;
-    if (facts->size == known->size && platform::readFile(newer) == platform::readFile(older)) return true;
+    if (facts->size == known->size && platform::commonStart(newer.content(), older) == facts->size)
+        return true;
     for (int number = 2;; ++number) {
         platform::Path free = older;
         free.replace_filename(older.stem().native() + " (" + std::to_string(number) + ")" +
@@ -56,6 +55,12 @@ bool KeepOlder(const platform::Path& newer, const platform::Path& older) {
         if (platform::moveNoReplace(older, free)) return true;
         if (errno != EEXIST) return false;
     }
+}
+
+// Whether the two lead to one file, which then must stay.
+bool IsSame(const platform::SourceFile& source, const platform::Path& file) {
+    const auto facts = source.facts(), other = platform::fileFacts(file);
+    return facts && other && facts->isSameFile(*other);
 }
 
 }
@@ -81,37 +86,74 @@ bool filing::Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document)
         core.LogEvent(event::Error, event::Preprocessing, source, CMsg::Text(10087));
         return false;
     }
-    const bool copied = platform::copyFile(PathOf(source), PathOf(document.getBackupfile()));
+    const platform::SourceFile opened = document.openSource();
+    const bool copied = opened && platform::copyFile(opened.content(), PathOf(document.getBackupfile()));
     core.LogEvent(copied ? event::Success : event::Error, event::Preprocessing, source,
                   CMsg::Text(copied ? 10164 : 10163));
     return copied;
 }
 
+bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
+                     int processingMode) {
+    const platform::Path target = PathOf(document.getDestfile()), written = PathOf(signedFile);
+    const bool isSigned = !signedFile.empty() && platform::fileFacts(written);
+    const bool signedApart = processingMode == SignedDetached || processingMode == TimestampedApart;
+    if (isSigned && !signedApart) return true;
+    if (isSigned) {
+        const platform::SourceFile source = document.openSource();
+        if (IsSame(source, target)) return true;
+        if (!IsSignatureOfAnother(target, written) && Moved(Copy(source, target), document, target))
+            return true;
+        // A signature without its document is of no use, and beside an older one it would be wrong.
+        ::unlink(written.c_str());
+    }
+    core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
+    return false;
+}
+
 bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
                    int processingMode) {
-    const platform::Path source = PathOf(document.getSourcefile()), target = PathOf(document.getDestfile());
-    const bool signedApart = processingMode == SignedDetached || processingMode == TimestampedApart;
-    const bool isSigned = !signedFile.empty() && platform::fileFacts(PathOf(signedFile));
-    if (isSigned && platform::isSameFile(source, target)) return true;
-    if (isSigned && (signedApart ? !IsSignatureOfAnother(target, PathOf(signedFile)) && Move(source, target)
-                                 : ::unlink(source.c_str()) == 0))
-        return true;
-    core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
-    // A signature without its document is of no use, and beside an older one it would be wrong.
-    if (isSigned && signedApart && (platform::fileFacts(source) || !platform::fileFacts(target)))
-        ::unlink(PathOf(signedFile).c_str());
-    Reject(core, document);
+    if (!Deliver(core, document, signedFile, processingMode)) {
+        Reject(core, document);
+        return false;
+    }
+    const platform::SourceFile source = document.openSource();
+    if (IsSame(source, PathOf(signedFile)) || IsSame(source, PathOf(document.getDestfile()))) return true;
+    if (platform::SyncTogether::syncNow() && source.remove()) return true;
+    logger.error(document.getSourcePath().native(), " can't be deleted: ", std::strerror(errno));
     return false;
 }
 
 bool filing::Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document) {
-    const wxString& source = document.getSourcefile();
+    const platform::Path target = PathOf(document.getErrorfile());
+    const platform::SourceFile source = document.openSource();
     unsigned problem = 0;
     if (!CreatePath(core, document.getErrordir(), document.getPathoffset()))
         problem = 10139;
-    else if (!KeepOlder(PathOf(source), PathOf(document.getErrorfile())) ||
-             !Move(PathOf(source), PathOf(document.getErrorfile())))
+    else if (!Moved(source && KeepOlder(source, target) && source.moveTo(target), document, target))
         problem = 10134;
-    if (problem) core.LogEvent(event::Error, event::Postprocessing, source, CMsg::Text(problem));
+    if (problem)
+        core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(problem));
     return !problem;
+}
+
+bool filing::Copy(const platform::SourceFile& from, const platform::Path& to) {
+    return from && platform::copyFile(from.content(), to, platform::folderMode);
+}
+
+bool filing::Move(const platform::SourceFile& from, const platform::Path& to) {
+    if (IsSame(from, to)) return true;
+    if (from.isOursAlone()) return from.moveTo(to);
+    return Copy(from, to) && platform::SyncTogether::syncNow() && from.remove();
+}
+
+void filing::Outputs::Add(const platform::Path& file) {
+    if (const auto facts = platform::fileFacts(file)) m_files.emplace_back(file, *facts);
+}
+
+void filing::Outputs::Remove() {
+    for (const auto& [file, written] : std::exchange(m_files, {})) {
+        const auto now = platform::fileFacts(file);
+        if (now && now->isSameFile(written)) ::unlink(file.c_str());
+    }
 }

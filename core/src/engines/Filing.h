@@ -2,12 +2,17 @@
 
 #include <wx/string.h>
 
+#include <vector>
+
+#include "platform/SourceFile.h"
+
 class QuillmarkCore;
 class TaskDocumentDescriptor;
 
 // Where documents go after signing, the same for all engines. A source is deleted only when its document
-// stands whole in another folder; nothing is ever deleted from a target folder; and where source and target
-// are the same file, it stays. Failures are events, and leave the source where it is.
+// stands whole in another folder; nothing is ever deleted from a target folder but what this run wrote there;
+// and where source and target are the same file, it stays. Failures are events, and leave the source where it
+// is.
 namespace filing {
 
 // Makes the folders of a path offset ("/a/b/") that are missing below base.
@@ -16,14 +21,35 @@ bool CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offse
 // Copies the source to its backup file before it is signed.
 bool Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document);
 
-// After signing, when signedFile is there: brings the source to its destination file where the signature
-// stands beside it (processingMode says so), else deletes it. When that is not possible, the source is filed
-// as by Reject, and the answer is false.
+// After signing, when signedFile is there: copies the source to its destination file where the signature
+// stands beside it (processingMode says so). When that is not possible, the signature is gone again. The
+// source may be deleted as soon as the copy is safe: for many documents at once that costs hardly more than
+// for one.
+bool Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
+             int processingMode);
+// Deliver with all that follows: deletes the source, or files it as by Reject where the answer is false.
 bool Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
            int processingMode);
 
 // Moves the source of a document that could not be signed to its error file. Another document of that name
 // that still lies there gets a number.
 bool Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document);
+
+// For companions (index, meta and settings files), and documents that go on unsigned. What was copied or
+// moved belongs to the server, with the access rights of its new folder: who delivered it can't change it any
+// more.
+bool Copy(const platform::SourceFile& from, const platform::Path& to);
+bool Move(const platform::SourceFile& from, const platform::Path& to);
+
+// What a run has written to target folders, in case it has to be undone.
+class Outputs {
+public:
+    void Add(const platform::Path& file);
+    // Leaves alone what somebody has replaced since.
+    void Remove();
+
+private:
+    std::vector<std::pair<platform::Path, platform::FileFacts>> m_files;
+};
 
 }

@@ -1,6 +1,11 @@
 #include "core/src/engines/TaskDescriptor.h"
 
+#include <utility>
+
 #include "apiext/src/SignatureDescriptor.h"
+#include "apiext/src/Text.h"
+
+namespace text = cordelapi::text;
 
 namespace {
 
@@ -37,24 +42,53 @@ void TaskDocumentDescriptor::setErrordir(const wxString& folder) {
     m_errordir = Folder(folder);
 }
 
+void TaskDocumentDescriptor::processFile(const platform::Path& file) {
+    processFilename(text::fromPath(file.native()));
+    m_path = file;
+}
+
 void TaskDocumentDescriptor::processFilename(const wxString& path) {
+    m_path = text::path(path);
     m_sourcefile = path;
     const int separator = path.Find('/', true);
     m_documentdir = separator == wxNOT_FOUND ? wxString() : path.Left(separator);
     m_filename = path.Mid(separator + 1);
 
-    const int point = m_filename.Find('.', true);
-    m_extension = point <= 0 ? wxString() : m_filename.Mid(point + 1);
-    m_filetype = TypeOf(m_filename, m_extension);
-
     const wxString folder = path.Left(separator + 1);
     // A document from elsewhere (a backup named by an index file) has no place below the source folder.
     m_pathoffset = folder.StartsWith(m_sourcedir + "/") ? folder.Mid(m_sourcedir.length()) : wxString("/");
     if (m_sourcedir.empty()) m_pathoffset = folder;
+    nameTargets();
+}
 
+void TaskDocumentDescriptor::nameTargets() {
+    const int point = m_filename.Find('.', true);
+    m_extension = point <= 0 ? wxString() : m_filename.Mid(point + 1);
+    m_filetype = TypeOf(m_filename, m_extension);
     m_destfile = m_destdir + m_pathoffset + m_filename;
     m_backupfile = m_backupdir + m_pathoffset + m_filename;
     m_errorfile = m_errordir + m_pathoffset + m_filename;
+}
+
+void TaskDocumentDescriptor::setConvertedFile(const platform::Path& pdf) {
+    m_originfile = m_sourcefile;
+    m_originPath = std::exchange(m_path, pdf);
+    m_sourcefile += ".pdf";
+    m_filename += ".pdf";
+    nameTargets();
+}
+
+platform::SourceFile TaskDocumentDescriptor::open(const platform::Path& file) const {
+    // The folder of documents from elsewhere is the choice of who named them.
+    const std::string source = text::path(m_sourcedir) + "/";
+    return {file.native().starts_with(source) ? platform::Path(source) : file.parent_path(), file};
+}
+
+platform::SourceFile TaskDocumentDescriptor::openSource() const {
+    return open(m_path);
+}
+platform::SourceFile TaskDocumentDescriptor::openOrigin() const {
+    return open(m_originPath);
 }
 
 const wxString& TaskDocumentDescriptor::getSigfileExt(

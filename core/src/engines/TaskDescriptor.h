@@ -2,6 +2,8 @@
 
 #include <wx/string.h>
 
+#include "platform/SourceFile.h"
+
 namespace cordelapi::core {
 class CSignatureDescriptor;
 }
@@ -31,7 +33,13 @@ public:
     const wxString& getErrordir() const { return m_errordir; }
 
     void processFilename(const wxString& path);
+    // By its name in the file system, which may not be UTF-8.
+    void processFile(const platform::Path& file);
 
+    // To read it, or to take it away. Links and what isn't a regular file don't open.
+    platform::SourceFile openSource() const;
+    const platform::Path& getSourcePath() const { return m_path; }
+    // For people: the same as a text.
     const wxString& getSourcefile() const { return m_sourcefile; }
     const wxString& getDocumentdir() const { return m_documentdir; }
     const wxString& getFilename() const { return m_filename; }
@@ -43,9 +51,11 @@ public:
     const wxString& getErrorfile() const { return m_errorfile; }
     int getFiletype() const { return m_filetype; }
 
-    // The image that the document was converted from.
+    // An image that was converted goes on as "image.tif.pdf", whose content lies somewhere else.
+    void setConvertedFile(const platform::Path& pdf);
+    // The image then.
     const wxString& getOriginfile() const { return m_originfile; }
-    void setOriginfile(const wxString& path) { m_originfile = path; }
+    platform::SourceFile openOrigin() const;
 
     const wxString& getDetachedSigfileExt() const { return m_detachedExt; }
     void setDetachedSigfileExt(const wxString& extension) { m_detachedExt = extension; }
@@ -59,6 +69,10 @@ public:
     wxString getSigfileName(const cordelapi::core::CSignatureDescriptor* settings) const;
 
 private:
+    platform::SourceFile open(const platform::Path& file) const;
+    void nameTargets();
+
+    platform::Path m_path, m_originPath;
     wxString m_sourcedir, m_destdir, m_backupdir, m_errordir;
     wxString m_sourcefile, m_documentdir, m_filename, m_extension, m_pathoffset;
     wxString m_destfile, m_backupfile, m_errorfile, m_originfile;

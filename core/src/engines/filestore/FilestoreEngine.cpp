@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <fstream>
 #include <set>
 
 #include "apiext/src/Text.h"
@@ -39,7 +40,7 @@ Path FolderOf(const wxString& setting) {
 }
 
 wxString TextOf(const Path& path) {
-    return text::fromBytes(path.native());
+    return text::fromPath(path.native());
 }
 
 bool IsWritableFolder(const Path& folder) {
@@ -56,12 +57,15 @@ bool IsOfThisBoot(const platform::FileFacts& file) {
 }
 
 // A signed PDF begins with the whole document and ends like one. Between them no block may be missing.
-bool IsSignedCopy(const Path& copy, const Path& source) {
-    const auto document = platform::readFile(source), signedDocument = platform::readFile(copy);
-    if (!document || !signedDocument || document->empty() || document->size() >= signedDocument->size())
+bool IsSignedCopy(const Path& copy, uint64_t copySize, const Path& source, uint64_t sourceSize) {
+    constexpr uint64_t mostAdded = 64 << 20;
+    if (sourceSize == 0 || copySize <= sourceSize || copySize - sourceSize > mostAdded ||
+        platform::commonStart(copy, source) != sourceSize)
         return false;
-    const std::string_view whole = platform::textOf(*signedDocument), added = whole.substr(document->size());
-    return whole.starts_with(platform::textOf(*document)) && added.ends_with("%%EOF\r\n") &&
+    std::string added(size_t(copySize - sourceSize), ' ');
+    std::ifstream end(copy, std::ios::binary);
+    end.seekg(std::streamoff(sourceSize));
+    return end.read(added.data(), std::streamsize(added.size())) && added.ends_with("%%EOF\r\n") &&
            added.find("/ByteRange") != added.npos && added.find(std::string(512, '\0')) == added.npos;
 }
 
@@ -69,8 +73,8 @@ bool IsSignedCopy(const Path& copy, const Path& source) {
 bool IsReplaced(const std::optional<platform::FileFacts>& before,
                 const std::optional<platform::FileFacts>& after) {
     return before && after &&
-           (before->modifiedNanoseconds != after->modifiedNanoseconds || before->size != after->size ||
-            before->created != after->created);
+           (!before->isSameFile(*after) || before->modifiedNanoseconds != after->modifiedNanoseconds ||
+            before->size != after->size);
 }
 
 // Also when they differ in letter case only: clients on other systems take these for one folder.
@@ -80,7 +84,7 @@ bool IsSameFolder(const Path& a, const Path& b) {
 
 }
 
-FilestoreEngine::FilestoreEngine() = default;
+FilestoreEngine::FilestoreEngine() : m_busy(untouched) {}
 FilestoreEngine::~FilestoreEngine() = default;
 
 wxString FilestoreEngine::GetEngineName() {
@@ -134,6 +138,7 @@ bool FilestoreEngine::CheckFolders() {
 int FilestoreEngine::Start(bool silent, const wxString& pin) {
     m_worker.reset();
     m_waiting.clear();
+    m_refused.clear();
     FinishInterrupted();
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
@@ -195,26 +200,40 @@ void FilestoreEngine::DeleteRunning() {
 }
 
 // A server that was killed leaves its markers behind, and perhaps sources of PDFs whose signed copies had
-// just reached the output folder. They are filed now instead of being signed again.
+// just reached the output folder. They are filed now instead of being signed again. What somebody is writing,
+// or has written since, is a new version.
 void FilestoreEngine::FinishInterrupted() {
     const auto begun = platform::fileFacts(m_input / runningIn);
     if (!begun || !IsOfThisBoot(*begun)) return;
     for (const Path& folder : FoldersToScan(m_input, m_settings->IsRecursiveSearch(), UnscannedFolders())) {
         const platform::FolderLock lock(folder);
         if (!lock.isOurs()) continue;
-        std::vector<Path> finished;
+        struct Finished {
+            Path file;
+            platform::SourceFile source;
+            std::optional<platform::FileFacts> facts;
+        };
+        std::vector<Finished> finished;
         platform::SyncTogether together;
-        for (const Path& source : platform::listFolder(folder, platform::Listing::files)) {
-            const Path target = m_output / source.lexically_relative(m_input);
+        for (const Path& file : platform::listFolder(folder, platform::Listing::files)) {
+            const Path target = m_output / file.lexically_relative(m_input);
             const auto written = platform::fileFacts(target);
-            if (written && written->modifiedNanoseconds >= begun->modifiedNanoseconds &&
-                IsSignedCopy(target, source) && platform::SyncTogether::takesOver(target.parent_path()))
-                finished.push_back(source);
+            if (!written || written->modifiedNanoseconds < begun->modifiedNanoseconds) continue;
+            platform::SourceFile source(m_input, file);
+            const auto facts = source.facts();
+            if (facts && source.writer() == platform::Writer::none &&
+                facts->changedNanoseconds < written->modifiedNanoseconds &&
+                IsSignedCopy(target, written->size, source.content(), facts->size) &&
+                platform::SyncTogether::takesOver(target.parent_path()))
+                finished.push_back({file, std::move(source), facts});
         }
+        if (m_settings->IsUseMetafile())
+            for (const Finished& document : finished) DeliverMetaFile(NewTask(document.file), document.file);
         if (!together.sync()) continue;
-        for (const Path& source : finished)
-            if (::unlink(source.c_str()) == 0 && m_settings->IsUseMetafile())
-                FileMetaFile(NewTask(TextOf(source)), true);
+        for (const Finished& document : finished)
+            if (document.source.facts() == document.facts && document.source.remove() &&
+                m_settings->IsUseMetafile())
+                OpenMetaFile(document.file).remove();
     }
 }
 
@@ -224,14 +243,24 @@ bool FilestoreEngine::HasFolders() {
         GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(missing));
     m_missingFolder = missing;
     std::erase_if(m_waiting, [](const auto& entry) { return !platform::fileFacts(entry.first); });
+    std::erase_if(m_refused, [](const Path& entry) {
+        std::error_code error;
+        return !std::filesystem::exists(std::filesystem::symlink_status(entry, error));
+    });
     return !missing;
 }
 
 bool FilestoreEngine::IsWaiting(const Path& file) {
     const auto found = m_waiting.find(file);
     if (found == m_waiting.end() || std::chrono::steady_clock::now() >= found->second.until) return false;
-    return found->second.busy ? platform::isBusy(file, untouched)
-                              : found->second.facts == platform::fileFacts(file);
+    if (!found->second.busy) return found->second.facts == platform::fileFacts(file);
+    const platform::SourceFile source(m_input, file);
+    return !source || m_busy.isBusy(source);
+}
+
+void FilestoreEngine::Refuse(const Path& entry) {
+    if (m_refused.insert(entry).second)
+        GetCore()->LogEvent(event::Warning, event::Signature, TextOf(entry), CMsg::Text(13211));
 }
 
 void FilestoreEngine::LetWait(const Path& file, bool busy) {
@@ -283,7 +312,7 @@ bool FilestoreEngine::Review(const wxString& document, const FilestoreBatch& bat
     return confirmed;
 }
 
-CTaskDescriptor FilestoreEngine::NewTask(const wxString& document) const {
+CTaskDescriptor FilestoreEngine::NewTask(const Path& file) const {
     CTaskDescriptor task;
     task.document.setSourcedir(TextOf(m_input));
     task.document.setDestdir(TextOf(m_output));
@@ -291,7 +320,7 @@ CTaskDescriptor FilestoreEngine::NewTask(const wxString& document) const {
     task.document.setBackupdir(TextOf(m_backup));
     task.document.setDetachedSigfileExt(m_settings->GetPKCS7DetachedExt());
     task.document.setEnvelopedSigfileExt(m_settings->GetPKCS7EmbeddedExt());
-    task.setDocumentFile(document);
+    task.document.processFile(file);
     return task;
 }
 
@@ -300,32 +329,28 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         ++batch.skipped;
         return;
     }
-    const auto before = platform::fileFacts(file);
     const wxString document = TextOf(file);
-    // A name from an older system may be ISO-8859-1: nobody below could open it.
-    const Path readable = text::path(document);
-    const bool removable = platform::isRemovable(file), allowed = removable && platform::isReadable(file);
-    if (!allowed || platform::isBusy(file, untouched) ||
-        (readable != file && !platform::moveNoReplace(file, readable))) {
+    const platform::SourceFile source(m_input, file);
+    const bool allowed = source && source.isRemovable();
+    if (!allowed || m_busy.isBusy(source)) {
+        if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
         GetCore()->LogEvent(event::Info, event::Signature, document, CMsg::Text(10166));
-        if (!allowed)
-            logger.warn("this server's user may not ", removable ? "read " : "move or delete ",
-                        file.native());
         LetWait(file, allowed);
         ++batch.skipped;
         return;
     }
+    const auto before = source.facts();
     const bool reviewed = m_settings->IsReviewEnabled() && IsSampled(m_settings->GetProbability());
     if (reviewed && !Review(document, batch)) {
         GetCore()->Stop();
         ++batch.skipped;
         return;
     }
-    if (reviewed && IsReplaced(before, platform::fileFacts(readable))) {
+    if (reviewed && IsReplaced(before, platform::fileFacts(file))) {
         ++batch.skipped;  // nobody has seen this one
         return;
     }
-    CTaskDescriptor task = NewTask(document);
+    CTaskDescriptor task = NewTask(file);
     if (!filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset())) {
         GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(10361));
         LetWait(file, false);
@@ -342,19 +367,28 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
 
 FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task,
                                                    std::optional<platform::FileFacts> before) {
-    const wxString arrived = task.document.getSourcefile();
+    const Path arrived = task.document.getSourcePath();
+    const wxString name = task.document.getSourcefile();
     SignResultDescriptor result;
     try {
         if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
         if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
-        if (Sign(&task, &result) == EngineSuccess && result.signedFile.empty()) {
-            // One step of several, and there is nobody here who could answer what the next one asks.
-            GetCore()->LogEvent(event::Error, event::Signature, arrived, CMsg::Text(10289));
-            result.result = Failed;
+        if (Sign(&task, &result) == EngineSuccess) {
+            if (result.signedFile.empty()) {
+                // One step of several, and there is nobody here who could answer what the next one asks.
+                GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(10289));
+                result.result = Failed;
+            } else if (!filing::Deliver(*GetCore(), task.document, result.signedFile, task.processingMode)) {
+                result.signedFile.clear();
+                result.result = Failed;
+            } else if (m_settings->IsUseMetafile()) {
+                DeliverMetaFile(task, arrived);
+            }
         }
     } catch (const std::exception& error) {  // such as a file larger than the memory
-        logger.error(text::utf8(arrived), ": ", error.what());
-        GetCore()->LogEvent(event::Error, event::Signature, arrived, CMsg::Text(10289));
+        logger.error(arrived.native(), ": ", error.what());
+        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(10289));
+        result.signedFile.clear();
         result.result = Failed;
     }
     return {std::move(task), arrived, before, result.signedFile, result.result};
@@ -367,7 +401,14 @@ void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
     if (!safe)
         logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
     for (const FilestoreBatch::Document& document : std::exchange(batch.unfiled, {})) {
-        switch (safe || document.signedFile.empty() ? FileDocument(document) : int(LeftInPlace)) {
+        int result = LeftInPlace;
+        try {
+            if (safe || document.signedFile.empty()) result = FileDocument(document);
+        } catch (const std::exception& error) {
+            logger.error(document.arrived.native(), " stays: ", error.what());
+            LetWait(document.arrived, false);
+        }
+        switch (result) {
             case Signed:
                 ++batch.embedded;
                 break;
@@ -388,74 +429,86 @@ void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
 int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument) {
     const auto& [task, arrived, before, signedFile, result, reviewed] = signedDocument;
     const bool isSigned = !signedFile.empty();
-    const TaskDocumentDescriptor& document = task.document;
-    QuillmarkCore& core = *GetCore();
+    const platform::SourceFile source(m_input, arrived);
     if (!isSigned && result == Skipped) {
-        if (platform::fileFacts(text::path(arrived))) LetWait(text::path(arrived), false);
+        if (source) LetWait(arrived, false);
         return Skipped;
     }
 
     // Written anew while the old one was signed: the new document is not to be lost with its name.
-    const auto after = platform::fileFacts(text::path(arrived));
-    const bool replaced = IsReplaced(before, after) || (after && platform::isBusy(text::path(arrived)));
-    if (replaced) core.LogEvent(event::Info, event::Signature, arrived, CMsg::Text(10166));
+    const bool replaced =
+        source && (IsReplaced(before, source.facts()) || source.writer() == platform::Writer::some);
+    if (replaced) GetCore()->LogEvent(event::Info, event::Signature, TextOf(arrived), CMsg::Text(10166));
     if (replaced || (!isSigned && result == LeftInPlace)) {
-        // The image will be converted again.
-        if (task.converted) ::unlink(text::path(document.getSourcefile()).c_str());
+        if (task.converted) ::unlink(task.document.getSourcePath().c_str());
         return LeftInPlace;
     }
 
-    const bool stored = isSigned && filing::Store(core, document, signedFile, task.processingMode);
-    if (!isSigned) filing::Reject(core, document);
-    if (!stored && platform::fileFacts(text::path(arrived))) LetWait(text::path(arrived), false);
-    if ((m_settings->IsUseMetafile() || task.converted) &&
-        !platform::fileFacts(text::path(document.getSourcefile()))) {
-        if (m_settings->IsUseMetafile()) FileMetaFile(task, stored);
-        if (task.converted) ::unlink(text::path(document.getOriginfile()).c_str());
+    bool filed = isSigned || filing::Reject(*GetCore(), task.document);
+    // What was converted is filed in place of its image.
+    if (filed && !isSigned && task.converted) filed = platform::SyncTogether::syncNow();
+    if (filed && source && (isSigned || task.converted)) filed = source.remove();
+    if (task.converted) ::unlink(task.document.getSourcePath().c_str());
+    if (!filed) {
+        logger.error(arrived.native(), " stays: ", std::strerror(errno));
+        LetWait(arrived, false);
+    } else if (m_settings->IsUseMetafile()) {
+        if (isSigned)
+            OpenMetaFile(arrived).remove();
+        else
+            RejectMetaFile(task, arrived);
     }
-    return stored ? result : Failed;
+    return isSigned && filed ? result : Failed;
+}
+
+platform::SourceFile FilestoreEngine::OpenMetaFile(const Path& document) const {
+    return {m_input, document.native() + "." + text::path(m_settings->GetMetaFileExt())};
 }
 
 void FilestoreEngine::ApplyMetaFile(CTaskDescriptor& task) {
-    const auto log = [this](const Path& file, unsigned key) {
-        GetCore()->LogEvent(event::Success, event::Signature, TextOf(file), CMsg::Text(key));
+    const auto log = [this](const wxString& file, unsigned key) {
+        GetCore()->LogEvent(event::Success, event::Signature, file, CMsg::Text(key));
     };
-    Path file = text::path(task.document.getSourcefile() + "." + m_settings->GetMetaFileExt());
-    if (platform::fileFacts(file)) {
-        log(file, 10379);
+    const Path& document = task.document.getSourcePath();
+    wxString name = task.document.getSourcefile() + "." + m_settings->GetMetaFileExt();
+    platform::SourceFile file = OpenMetaFile(document);
+    if (file) {
+        log(name, 10379);
     } else {
-        file = Path(text::path(task.document.getDocumentdir())) / ".params";
-        if (!platform::fileFacts(file)) return;
-        log(file, 10373);
+        file = platform::SourceFile(m_input, document.parent_path() / ".params");
+        if (!file) return;
+        name = task.document.getDocumentdir() + "/.params";
+        log(name, 10373);
     }
-    log(file, 10231);
+    log(name, 10231);
     const bool isCsv = m_settings->GetMetaFileFormat() == CFilestoreProperties::CSV;
-    const auto meta = isCsv ? ReadCsvMetaFile(file) : ReadXmlMetaFile(file);
+    const auto meta = isCsv ? ReadCsvMetaFile(file.content()) : ReadXmlMetaFile(file.content());
     if (meta) {
         task.reason = meta->reason;
         task.location = meta->location;
     } else {
-        logger.warn("not a meta file, so reason and location are as configured: ", file.native());
+        logger.warn("not a meta file, so reason and location are as configured: ", text::utf8(name));
     }
 }
 
-void FilestoreEngine::FileMetaFile(const CTaskDescriptor& task, bool stored) {
-    const TaskDocumentDescriptor& document = task.document;
+// Copies it to the folder for used ones; it goes together with its document.
+void FilestoreEngine::DeliverMetaFile(const CTaskDescriptor& task, const Path& arrived) {
+    const platform::SourceFile file = OpenMetaFile(arrived);
+    if (!file) return;
     const wxString extension = "." + m_settings->GetMetaFileExt();
-    const wxString file = (task.converted ? document.getOriginfile() : document.getSourcefile()) + extension;
-    if (!platform::fileFacts(text::path(file))) return;
+    GetCore()->LogEvent(event::Success, event::Signature, TextOf(arrived) + extension, CMsg::Text(10404));
+    const wxString& folder = m_settings->GetMetaFileOutdir();
+    const Path target =
+        (folder.empty() ? m_output : FolderOf(folder)) / text::path(task.document.getFilename() + extension);
+    if (filing::Copy(file, target)) return;
+    GetCore()->LogEvent(event::Error, event::Postprocessing, TextOf(target), CMsg::Text(10136));
+    file.moveTo(m_error / target.filename());
+}
 
-    const Path name = text::path(document.getFilename() + extension);
-    const auto log = [this](event::Severity severity, event::Module module, const wxString& about,
-                            unsigned key) { GetCore()->LogEvent(severity, module, about, CMsg::Text(key)); };
-    if (stored) {
-        log(event::Success, event::Signature, file, 10404);
-        const wxString& folder = m_settings->GetMetaFileOutdir();
-        const Path target = (folder.empty() ? m_output : FolderOf(folder)) / name;
-        if (platform::moveFile(text::path(file), target)) return;
-        log(event::Error, event::Postprocessing, TextOf(target), 10136);
-    } else {
-        log(event::Success, event::Signature, file, 10379);
-    }
-    platform::moveFile(text::path(file), m_error / name);
+void FilestoreEngine::RejectMetaFile(const CTaskDescriptor& task, const Path& arrived) {
+    const platform::SourceFile file = OpenMetaFile(arrived);
+    if (!file) return;
+    const wxString extension = "." + m_settings->GetMetaFileExt();
+    GetCore()->LogEvent(event::Success, event::Signature, TextOf(arrived) + extension, CMsg::Text(10379));
+    file.moveTo(m_error / text::path(task.document.getFilename() + extension));
 }

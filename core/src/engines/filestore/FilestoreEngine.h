@@ -12,7 +12,7 @@ struct FilestoreBatch {
     // One that went through signing and still has its source in the input folder.
     struct Document {
         CTaskDescriptor task;
-        wxString arrived;
+        platform::Path arrived;
         std::optional<platform::FileFacts> before;
         wxString signedFile;  // empty: not signed
         int result = Failed;
@@ -45,6 +45,7 @@ public:
     // For the worker.
     bool HasFolders();                           // the operator is told once when one has gone
     bool IsWaiting(const platform::Path& file);  // it stayed, and nothing has changed since
+    void Refuse(const platform::Path& entry);    // what isn't a regular file; the operator is told once
     FilestoreBatch StartBatch(int documents);
     void EndBatch(FilestoreBatch& batch);
     void SignDocument(const platform::Path& file, FilestoreBatch& batch);
@@ -62,12 +63,14 @@ private:
     bool CheckFolders();
     void LetWait(const platform::Path& file, bool busy);
     bool Review(const wxString& document, const FilestoreBatch& batch);
-    CTaskDescriptor NewTask(const wxString& document) const;
+    CTaskDescriptor NewTask(const platform::Path& file) const;
     FilestoreBatch::Document SignTask(CTaskDescriptor task, std::optional<platform::FileFacts> before);
     void FileDocuments(FilestoreBatch& batch);
     int FileDocument(const FilestoreBatch::Document& document);
     void ApplyMetaFile(CTaskDescriptor& task);
-    void FileMetaFile(const CTaskDescriptor& task, bool stored);
+    platform::SourceFile OpenMetaFile(const platform::Path& document) const;
+    void DeliverMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
+    void RejectMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
     std::vector<platform::Path> UnscannedFolders() const;
     void FinishInterrupted();
     void CreateRunning();
@@ -77,6 +80,8 @@ private:
     platform::Path m_input, m_output, m_error, m_backup;
     std::atomic<bool> m_running = false;  // our markers stand in the folders
     std::map<platform::Path, Waiting> m_waiting;
+    std::set<platform::Path> m_refused;
+    platform::BusyFiles m_busy;
     unsigned m_missingFolder = 0;  // the message that was given
     std::unique_ptr<FilestoreWorker> m_worker;
 };

@@ -7,20 +7,25 @@ FilestoreWorker::FilestoreWorker(FilestoreEngine& engine, FolderLocks locks, Set
     : m_engine(engine), m_locks(std::move(locks)), m_settings(std::move(settings)) {}
 
 void FilestoreWorker::run() {
-    while (waitWhilePaused()) {
-        Scan();
-        sleepFor(m_settings.pause);
-    }
+    repeat(m_settings.pause, [this] { Scan(); });
 }
 
 std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& folder) {
-    const auto isWanted = [&](const platform::Path& file) {
-        const wxString extension = cordelapi::text::fromBytes(file.extension().native()).Mid(1);
-        if (!m_settings.metaExtension.empty() && extension.IsSameAs(m_settings.metaExtension, false))
+    const auto isWanted = [&](const std::filesystem::directory_entry& entry) {
+        std::error_code gone;
+        const bool isLink = entry.is_symlink(gone);
+        if (!isLink && entry.is_directory(gone)) return false;
+        if (isLink || !entry.is_regular_file(gone)) {
+            m_engine.Refuse(entry.path());
             return false;
-        return !m_engine.IsWaiting(file);
+        }
+        const wxString extension = m_settings.metaExtension.empty()
+                                       ? wxString()
+                                       : cordelapi::text::fromBytes(entry.path().extension().native()).Mid(1);
+        if (!extension.empty() && extension.IsSameAs(m_settings.metaExtension, false)) return false;
+        return !m_engine.IsWaiting(entry.path());
     };
-    return platform::listFolder(folder, platform::Listing::files, size_t(m_settings.batchSize), isWanted);
+    return platform::listFolder(folder, platform::Listing::all, size_t(m_settings.batchSize), isWanted);
 }
 
 void FilestoreWorker::Scan() {

@@ -12,17 +12,22 @@ using platform::Path;
 std::vector<Path> FoldersToScan(const Path& root, bool recursive, const std::vector<Path>& except) {
     if (!recursive) return {root};
     std::vector<Path> found;
-    std::set<Path> seen;  // links may lead in circles
+    std::set<Path> seen;
     const auto isNew = [&](const Path& folder) {
         std::error_code error;
         const Path real = std::filesystem::canonical(folder, error);
         return !error && seen.insert(real).second;
     };
     for (const Path& folder : except) isNew(folder);
+    const auto isReal = [](const std::filesystem::directory_entry& entry) {
+        std::error_code gone;
+        return !entry.is_symlink(gone);
+    };
     const auto visit = [&](const Path& folder, const auto& self) -> void {
         if (!isNew(folder)) return;
         found.push_back(folder);
-        for (const Path& below : platform::listFolder(folder, platform::Listing::folders)) self(below, self);
+        for (const Path& below : platform::listFolder(folder, platform::Listing::folders, 0, isReal))
+            self(below, self);
     };
     visit(root, visit);
     return found;

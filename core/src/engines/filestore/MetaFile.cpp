@@ -17,10 +17,12 @@ std::wstring_view cut(std::wstring_view& text, const wchar_t* separators) {
     return piece;
 }
 
+// Two short texts; what is longer only costs time.
+constexpr size_t mostBytes = 1 << 20;
 }
 
 std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
-    const auto content = platform::readFile(file);
+    const auto content = platform::readFile(file, mostBytes);
     if (!content) return std::nullopt;
     // A byte-order mark says which Unicode it is. Without one it is UTF-8, or an old editor's ISO-8859-1.
     const wxString text(reinterpret_cast<const char*>(content->data()), wxConvAuto(wxFONTENCODING_ISO8859_1),
@@ -43,7 +45,7 @@ std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
 }
 
 std::optional<MetaFile> ReadXmlMetaFile(const platform::Path& file) {
-    const auto document = cordelapi::core::LoadXmlFile(file);
+    const auto document = cordelapi::core::LoadXmlFile(file, mostBytes);
     if (!document || !document->GetRoot()->GetName().IsSameAs("MetaInformation", false)) return std::nullopt;
     MetaFile result;
     const std::pair<const char*, wxString*> targets[] = {{"Reason", &result.reason},

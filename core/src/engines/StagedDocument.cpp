@@ -1,0 +1,59 @@
+#include "core/src/engines/StagedDocument.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <random>
+
+#include "apiext/src/Text.h"
+#include "platform/Log.h"
+#include "platform/Time.h"
+
+namespace text = cordelapi::text;
+
+namespace {
+
+const platform::Logger logger("Quillmark.StagedDocument");
+
+constexpr const char* ending = ".processing";
+
+}
+
+// Several servers, and several documents of one batch, may have the same target.
+platform::Path StagingPath(const platform::Path& target) {
+    static const unsigned process = std::random_device()();
+    static std::atomic<unsigned> count = 0;
+    char number[32];
+    std::snprintf(number, sizeof number, ".%08x-%u", process, ++count);
+    return target.parent_path() / ("." + target.filename().native().substr(0, 200) + number + ending);
+}
+
+StagedDocument::StagedDocument(wxString source, wxString target)
+    : copy(StagingPath(text::path(target))), source(std::move(source)), target(std::move(target)) {}
+
+StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
+    std::swap(copy, other.copy);
+    std::swap(source, other.source);
+    std::swap(target, other.target);
+    std::swap(onPlaced, other.onPlaced);
+    return *this;
+}
+
+void StagedDocument::Drop() {
+    if (!copy.empty()) ::unlink(copy.c_str());
+    copy.clear();
+}
+
+void DropAbandoned(const platform::Path& folder, std::chrono::minutes age) {
+    const int64_t oldest = platform::now().time - std::chrono::seconds(age).count();
+    std::error_code error;
+    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
+         at.increment(error)) {
+        const std::string name = at->path().filename();
+        if (!name.starts_with('.') || !name.ends_with(ending)) continue;
+        const auto facts = platform::fileFacts(at->path());
+        if (facts && facts->modified < oldest && ::unlink(at->path().c_str()) != 0)
+            logger.warn("Error on removing old processing outputfile: ", at->path().native());
+    }
+}

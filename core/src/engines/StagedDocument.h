@@ -1,0 +1,30 @@
+#pragma once
+
+#include <wx/string.h>
+
+#include <functional>
+
+#include "platform/Files.h"
+
+// A signed document that waits beside its place, under a hidden name, until its engine places it. Otherwise
+// it is dropped at the end of its scope, and what stands in the place already was never touched.
+class StagedDocument {
+public:
+    StagedDocument() = default;
+    StagedDocument(wxString source, wxString target);
+    StagedDocument(StagedDocument&& other) noexcept { *this = std::move(other); }
+    StagedDocument& operator=(StagedDocument&& other) noexcept;
+    ~StagedDocument() { Drop(); }
+
+    explicit operator bool() const { return !copy.empty(); }
+    void Drop();
+
+    platform::Path copy;
+    wxString source, target;
+    std::function<void()> onPlaced;  // reports the success
+};
+
+// A hidden name beside the target that nobody else uses.
+platform::Path StagingPath(const platform::Path& target);
+// Drops what processes that were killed have left under such names.
+void DropAbandoned(const platform::Path& folder, std::chrono::minutes age);

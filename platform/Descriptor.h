@@ -1,0 +1,33 @@
+#pragma once
+// An open file or folder of the system, closed at the end of its scope. Closing leaves errno as it was.
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+namespace platform {
+
+class Descriptor {
+public:
+    explicit Descriptor(int fd = -1) : fd_(fd) {}
+    Descriptor(const char* file, int flags, mode_t mode = 0) : fd_(::open(file, flags | O_CLOEXEC, mode)) {}
+    Descriptor(Descriptor&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
+    Descriptor& operator=(Descriptor&& other) noexcept {
+        std::swap(fd_, other.fd_);
+        return *this;
+    }
+    ~Descriptor() {
+        if (fd_ < 0) return;
+        const int error = errno;
+        ::close(fd_);
+        errno = error;
+    }
+    operator int() const { return fd_; }
+
+private:
+    int fd_;
+};
+
+}

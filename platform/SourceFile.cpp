@@ -1,0 +1,107 @@
+#include "platform/SourceFile.h"
+
+#include <sys/stat.h>
+
+#include <cstdio>
+
+namespace platform {
+
+namespace {
+
+constexpr int folderFlags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+
+// The part of `file` below `root`; empty when it lies elsewhere.
+std::string_view partBelow(std::string_view root, std::string_view file) {
+    while (root.ends_with('/')) root.remove_suffix(1);
+    if (!file.starts_with(root) || !file.substr(root.size()).starts_with('/')) return {};
+    return file.substr(root.size() + 1);
+}
+
+}
+
+SourceFile::SourceFile(const Path& root, const Path& file) {
+    std::string_view rest = partBelow(root.native(), file.native());
+    errno = ELOOP;
+    folder_ = Descriptor(::open(root.c_str(), folderFlags));
+    for (size_t end; folder_ >= 0 && (end = rest.find('/')) != rest.npos; rest.remove_prefix(end + 1)) {
+        const std::string name(rest.substr(0, end));
+        if (name == "..") return;
+        folder_ = Descriptor(::openat(folder_, name.c_str(), folderFlags | O_NOFOLLOW));
+        if (folder_ < 0 && errno == ENOTDIR) errno = ELOOP;  // what is told of a link to a folder
+    }
+    if (folder_ < 0) return;
+    name_ = rest;
+    // Opening a pipe must not wait for its writer.
+    Descriptor opened(
+        ::openat(folder_, name_.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+    struct stat facts;
+    if (opened < 0 || ::fstat(opened, &facts) != 0) return;
+    if (S_ISREG(facts.st_mode))
+        file_ = std::move(opened);
+    else
+        errno = EINVAL;
+}
+
+std::optional<FileFacts> SourceFile::facts() const {
+    return fileFacts(file_);
+}
+
+bool SourceFile::isInPlace() const {
+    struct stat own, there;
+    if (::fstat(file_, &own) != 0 || ::fstatat(folder_, name_.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0)
+        return false;
+    if (own.st_ino == there.st_ino && own.st_dev == there.st_dev) return true;
+    errno = ESTALE;
+    return false;
+}
+
+bool SourceFile::remove() const {
+    return isInPlace() && ::unlinkat(folder_, name_.c_str(), 0) == 0;
+}
+
+bool SourceFile::moveTo(const Path& target) const {
+    if (!isInPlace()) return false;
+    if (::renameat(folder_, name_.c_str(), AT_FDCWD, target.c_str()) == 0)
+        return syncFolder(target.parent_path());
+    if (errno != EXDEV) return false;
+    return copyFile(content(), target) && SyncTogether::syncNow() && remove();
+}
+
+bool SourceFile::isRemovable() const {
+    struct stat own, folder;
+    if (::faccessat(folder_, ".", W_OK | X_OK, AT_EACCESS) != 0 || ::fstat(folder_, &folder) != 0)
+        return false;
+    if (!(folder.st_mode & S_ISVTX)) return true;
+    const uid_t user = ::geteuid();
+    if (user == 0 || user == folder.st_uid) return true;
+    if (::fstat(file_, &own) == 0 && user == own.st_uid) return true;
+    errno = EPERM;
+    return false;
+}
+
+bool SourceFile::isOursAlone() const {
+    struct stat own;
+    return ::fstat(file_, &own) == 0 && own.st_uid == ::geteuid() && own.st_nlink == 1 &&
+           (own.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+}
+
+bool BusyFiles::isBusy(const SourceFile& file) {
+    const Writer writer = file.writer();
+    if (writer != Writer::unknown) return writer == Writer::some;
+    const auto facts = file.facts();
+    if (!facts) return true;
+    const auto now = Clock::now();
+    forgetOld(now);
+    const auto [sight, isNew] = seen_.try_emplace(facts->inode, Sight{*facts, now, now});
+    if (sight->second.facts != *facts) sight->second = {*facts, now, now};
+    sight->second.last = now;
+    return now - sight->second.since < quiet_;
+}
+
+void BusyFiles::forgetOld(Clock::time_point now) {
+    if (now - tidied_ < std::chrono::minutes(1)) return;
+    tidied_ = now;
+    std::erase_if(seen_, [&](const auto& entry) { return now - entry.second.last > std::chrono::hours(1); });
+}
+
+}

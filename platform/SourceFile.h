@@ -1,0 +1,62 @@
+#pragma once
+// Documents in folders where others may write. Whoever may drop a document can replace it at any moment by a
+// pipe, a device or a link to what only we may read. So it is opened once, looked at, and used as it was
+// opened.
+
+#include <chrono>
+#include <map>
+#include <string>
+
+#include "platform/Descriptor.h"
+#include "platform/Files.h"
+
+namespace platform {
+
+class SourceFile {
+public:
+    // True for a regular file below `root` that no link leads to; the root itself may be a link. Else errno
+    // says why not: ELOOP for links, EINVAL for pipes, devices and folders.
+    SourceFile(const Path& root, const Path& file);
+    explicit operator bool() const { return file_ >= 0; }
+
+    // For those who open files by name: leads to this content, whatever stands under its own name by now.
+    Path content() const { return "/proc/self/fd/" + std::to_string(int(file_)); }
+    std::optional<FileFacts> facts() const;
+
+    // Both fail with ESTALE when something else has taken its place.
+    bool remove() const;
+    bool moveTo(const Path& target) const;  // replaces the target; works across file systems
+
+    bool isRemovable() const;  // may we take it out of its folder?
+    bool isOursAlone() const;  // nobody else may write to it
+    Writer writer() const { return writerOf(file_); }
+
+private:
+    bool isInPlace() const;
+
+    Descriptor folder_, file_;
+    std::string name_;
+};
+
+// Tells files that are still being written from whole ones. Where the system doesn't say (a foreign owner, a
+// network share), a file is busy until it has stayed the same before our eyes for `quiet`: its own times may
+// come from another clock.
+class BusyFiles {
+public:
+    explicit BusyFiles(std::chrono::seconds quiet) : quiet_(quiet) {}
+    bool isBusy(const SourceFile& file);
+
+private:
+    using Clock = std::chrono::steady_clock;
+    struct Sight {
+        FileFacts facts;
+        Clock::time_point since, last;
+    };
+    void forgetOld(Clock::time_point now);
+
+    const std::chrono::seconds quiet_;
+    std::map<uint64_t, Sight> seen_;  // by inode
+    Clock::time_point tidied_{};
+};
+
+}
