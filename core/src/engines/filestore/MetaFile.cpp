@@ -17,8 +17,8 @@ std::wstring_view cut(std::wstring_view& text, const wchar_t* separators) {
     return piece;
 }
 
-// Two short texts; what is longer only costs time.
-constexpr size_t mostBytes = 1 << 20;
+constexpr size_t mostBytes = 16 << 20;  // for a few short texts
+
 }
 
 std::optional<MetaFile> ReadCsvMetaFile(const platform::Path& file) {
