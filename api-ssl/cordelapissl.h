@@ -3,9 +3,13 @@
 // The second flavour of the flat signing API: keys on smart cards and in PKCS#12 files, and certificate
 // checks against a folder of trusted certificates. Conventions are those of api/cordelapi.h; a certificate
 // is a handle here, and a reader is an index from 0.
-// The library exports none of these yet: users find their cells empty and offer the certificate store only.
+// What it doesn't export yet leaves its cell empty with those who bind by name.
 
 #include "api/cordelapi.h"
+
+namespace cordelapissl_room {
+inline constexpr std::size_t certificateField = 1024;  // GetCertFieldX509
+}
 
 /// A certificate, released with FreeCertX509. Only the library looks behind the pointer.
 using X509Handle = void*;
@@ -34,6 +38,7 @@ extern "C" {
 
 // --- Sessions, certificates, readers -----------------------------------------------------------------
 
+// A file and its password (UTF-8), or a card. The reason for a null session comes back in the last argument.
 SignSessionHandle OpenSignSessionSSL(int reader, int slot, const char* certId, const char* p12Path,
                                      const char* p12Password, const char* pin, const char* pacePin,
                                      int hashAlgorithm, int* error);
@@ -46,10 +51,10 @@ int GetMaxReadersSSL();
 int GetNumReadersSSL();
 const char* GetReaderNameSSL(int reader);  // UTF-8
 int GetNumCertSSL(int reader);
-X509Handle GetCertX509(int reader, int index, char* certId);  // room for 1024 bytes
-X509Handle GetCertX509_P12(const char* path, const char* password);
+X509Handle GetCertX509(int reader, int index, char* certId);         // room for 1024 bytes
+X509Handle GetCertX509_P12(const char* path, const char* password);  // both UTF-8
 X509Handle GetCertX509Dup(X509Handle certificate);
-int GetCertFieldX509(X509Handle certificate, const char* field, char* text, int* length);  // 1024 bytes
+int GetCertFieldX509(X509Handle certificate, const char* field, char* text, int* length);
 unsigned char* GetCertX509Raw(X509Handle certificate);  // released with FreeOpenSSL
 int GetCertX509RawLength(X509Handle certificate);
 void FreeCertX509(X509Handle certificate);

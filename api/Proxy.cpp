@@ -3,13 +3,10 @@
 
 // For everything that this process fetches: time stamps, revocation lists, OCSP.
 bool SetProxy(const char* proxy) {
-    if (!proxy) return false;
-    platform::setProxy(proxy);
-    return true;
+    return proxy && *proxy && platform::setProxy(proxy);
 }
 
-// Back to what the environment says.
+// Direct access, whatever the environment says.
 bool ResetProxy() {
-    platform::setProxy({});
-    return true;
+    return platform::setProxy("");
 }

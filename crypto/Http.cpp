@@ -12,11 +12,13 @@ bool CHttp::IsAnswer(platform::ByteView beginning) {
 }
 
 int CHttp::SendHttpRequest(const std::string& url, const std::string& verb, platform::ByteView body,
-                           const std::vector<std::string>& headers, platform::Bytes& reply, size_t room) {
+                           const std::vector<std::string>& headers, platform::Bytes& reply, size_t room,
+                           const std::string& proxy) {
     platform::HttpReply answer = platform::http({.url = url,
                                                  .verb = verb,
                                                  .headers = headers,
                                                  .body = {body.begin(), body.end()},
+                                                 .proxy = proxy,
                                                  .stallTimeout = std::chrono::seconds(5),
                                                  .maxBody = room,
                                                  .accept = IsAnswer});

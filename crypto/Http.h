@@ -22,7 +22,8 @@ public:
 
     // 0 or one of the above. A page that stands in place of an answer gives 0 and an empty reply.
     static int SendHttpRequest(const std::string& url, const std::string& verb, platform::ByteView body,
-                               const std::vector<std::string>& headers, platform::Bytes& reply, size_t room);
+                               const std::vector<std::string>& headers, platform::Bytes& reply, size_t room,
+                               const std::string& proxy = {});
 };
 
 }  // namespace CordelCrypto

@@ -27,7 +27,7 @@ using platform::Pad;
 using platform::Signer;
 
 int cadesLevel = 2;
-std::string timestampUrl;
+std::string timestampUrl, timestampProxy;
 
 std::optional<HashAlg> hashByNumber(int number) {
     return number >= 0 && number <= 5 ? std::optional(static_cast<HashAlg>(number)) : std::nullopt;
@@ -42,10 +42,6 @@ CASN1::SignatureScheme schemeOf(const Signer& signer) {
         default:
             return CASN1::SA_ECDSA;
     }
-}
-
-HashAlg hashOf(const SignOptions& options) {
-    return hashByNumber(options.hashAlgorithm).value_or(HashAlg::sha256);
 }
 
 ByteView certificateOf(const _ASN1_CERT_BLOB& link) {
@@ -115,8 +111,9 @@ void CSignMessage::setCAdES_Level(int level) {
     cadesLevel = level;
 }
 
-void CSignMessage::setTSUrl(std::string url) {
+void CSignMessage::setTSUrl(std::string url, std::string proxy) {
     timestampUrl = std::move(url);
+    timestampProxy = std::move(proxy);
 }
 
 int CSignMessage::SignBlob(ByteView data, const Signer& signer, const SignOptions& options,
@@ -184,7 +181,7 @@ int CSignMessage::addTimestamp(Bytes& message, size_t room, int hashAlgorithm, i
     const HashAlg hash = hashByNumber(hashAlgorithm).value_or(HashAlg::sha1);
     CTimeStamp stamp(timestampUrl,
                      platform::digest(hash, read->signers[static_cast<size_t>(signer)].signature),
-                     static_cast<int>(hash));
+                     static_cast<int>(hash), timestampProxy);
     stamp.sendRequest();
     if (stamp.getError()) {
         logger.error("timestamp request error: ", stamp.getError());
@@ -212,6 +209,10 @@ std::optional<Bytes> CSignMessage::SignHashRaw(ByteView hash, const Signer& sign
     else
         logger.error("error signing hashvalue");
     return signature;
+}
+
+HashAlg CSignMessage::hashOf(const SignOptions& options) {
+    return hashByNumber(options.hashAlgorithm).value_or(HashAlg::sha256);
 }
 
 Bytes CSignMessage::HashBlob(ByteView data, int hashAlgorithm) {

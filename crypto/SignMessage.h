@@ -38,8 +38,8 @@ public:
 
     // 1: without signing time, as in PDF signatures; others: with it. Initially 2.
     static void setCAdES_Level(int level);
-    // Empty: no time stamps on files.
-    static void setTSUrl(std::string url);
+    // Empty: no time stamps on files. The proxy is for this server; without one that for all is taken.
+    static void setTSUrl(std::string url, std::string proxy = {});
 
     // Results: 0, noCertificate, noMessage, notSigned
     static int SignBlob(platform::ByteView data, const platform::Signer& signer, const SignOptions& options,
@@ -67,6 +67,7 @@ public:
     static std::optional<platform::Bytes> SignHashRaw(platform::ByteView hash,
                                                       const platform::Signer& signer);
 
+    static platform::HashAlg hashOf(const SignOptions& options);
     // By the numbers of SignOptions; empty for others.
     static platform::Bytes HashBlob(platform::ByteView data, int hashAlgorithm);
     // The messageDigest of the first signer, if it has one.

@@ -53,8 +53,11 @@ platform::ByteView extractToken(platform::ByteView reply) {
 
 }  // namespace
 
-CTimeStamp::CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorithm)
-    : m_url(std::move(url)), m_hash(hash.begin(), hash.end()), m_algorithm(platform::HashAlg::sha1) {
+CTimeStamp::CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorithm, std::string proxy)
+    : m_url(std::move(url)),
+      m_proxy(std::move(proxy)),
+      m_hash(hash.begin(), hash.end()),
+      m_algorithm(platform::HashAlg::sha1) {
     const auto last = static_cast<int>(platform::HashAlg::md5);
     if (hashAlgorithm >= 0 && hashAlgorithm <= last)
         m_algorithm = static_cast<platform::HashAlg>(hashAlgorithm);
@@ -74,9 +77,9 @@ int CTimeStamp::exchange() {
         return notBuilt;
     }
     const auto nonce = makeNonce();
-    const int error =
-        CHttp::SendHttpRequest(m_url, "POST", buildRequest(algorithm, m_hash, nonce),
-                               {"Content-Type: application/timestamp-query"}, m_response, largestReply);
+    const int error = CHttp::SendHttpRequest(m_url, "POST", buildRequest(algorithm, m_hash, nonce),
+                                             {"Content-Type: application/timestamp-query"}, m_response,
+                                             largestReply, m_proxy);
     if (error) {
         logger.error("error while SendHttpRequest: ", error);
         return notSent;

@@ -16,7 +16,7 @@ public:
     static constexpr int notUsable = -92;  // refused, broken, or for something else
 
     // Algorithms by the numbers of SignOptions; others mean SHA-1.
-    CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorithm);
+    CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorithm, std::string proxy = {});
 
     void sendRequest();
     int getError() const { return m_error; }  // 0 or one of the above
@@ -30,6 +30,7 @@ private:
     int exchange();
 
     std::string m_url;
+    std::string m_proxy;  // empty: the one for all
     platform::Bytes m_hash;
     platform::HashAlg m_algorithm;
     platform::Bytes m_response;

@@ -23,7 +23,7 @@ int PdfSigning::sign() {
 
     // In a PDF the dictionary names the time of signing, so the signature itself must not.
     CSignMessage::setCAdES_Level(1);
-    CSignMessage::setTSUrl(timestampUrl);
+    CSignMessage::setTSUrl(timestampUrl, timestampProxy);
 
     if (outputPath) {
         const platform::Bytes sample(10);

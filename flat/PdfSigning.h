@@ -12,6 +12,7 @@ struct PdfSigning {
     const char* signerName = nullptr;  // null: the certificate's
     const char* date = nullptr;        // null or empty: now
     std::string timestampUrl = {};     // empty: no time stamp
+    std::string timestampProxy = {};
     platform::Signer signer = {};
     CordelCrypto::SignOptions options = {};
     CPdfSignature signature = {};

@@ -11,8 +11,9 @@ constexpr int missingArgument = -95;
 constexpr int tooLong = -93;
 
 int fetch(platform::ByteView digest, const char* url, int hashAlgorithm, unsigned char* token,
-          uint32_t* tokenLength, unsigned char* response, uint32_t* responseLength) {
-    CordelCrypto::CTimeStamp stamp(url, digest, hashAlgorithm);
+          uint32_t* tokenLength, unsigned char* response, uint32_t* responseLength,
+          const std::string& proxy = {}) {
+    CordelCrypto::CTimeStamp stamp(url, digest, hashAlgorithm, proxy);
     stamp.sendRequest();
     if (stamp.getError()) return stamp.getError();
 
@@ -29,11 +30,11 @@ int fetch(platform::ByteView digest, const char* url, int hashAlgorithm, unsigne
 
 int api::timestampData(const unsigned char* data, uint32_t dataLength, const char* url, int hashAlgorithm,
                        unsigned char* token, uint32_t* tokenLength, unsigned char* response,
-                       uint32_t* responseLength) {
+                       uint32_t* responseLength, const std::string& proxy) {
     if (!data || !dataLength || !url || !token || !tokenLength) return missingArgument;
     auto digest = CordelCrypto::CSignMessage::HashBlob({data, dataLength}, hashAlgorithm);
     if (digest.empty()) return missingArgument;
-    return fetch(digest, url, hashAlgorithm, token, tokenLength, response, responseLength);
+    return fetch(digest, url, hashAlgorithm, token, tokenLength, response, responseLength, proxy);
 }
 
 int api::timestampHash(const unsigned char* hash, uint32_t hashLength, const char* url, int hashAlgorithm,

@@ -48,10 +48,13 @@ private:
 class PrivateKey {
 public:
     virtual ~PrivateKey() = default;
-    virtual KeyType type() const = 0;
+    // What the key itself signs with: pkcs1, pss or ecdsa.
+    virtual Pad padding() const = 0;
     // Signs a finished digest. Nothing if the padding does not suit the key or the operation fails; throws
     // KeyRefused where the key has a code for that.
     virtual std::optional<Bytes> sign(Pad, HashAlg, ByteView digest) const = 0;
+    // Takes an RSA block apart for callers who hold nothing but a session. Only cards do that.
+    virtual std::optional<Bytes> decrypt(ByteView) const { return {}; }
 };
 
 // By whom a signature is made.

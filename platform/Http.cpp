@@ -16,10 +16,23 @@ namespace {
 const Logger logger("platform.Http");
 
 std::mutex proxyMutex;
-std::string commonProxy;
+std::optional<std::string> commonProxy;
 
 using Clock = std::chrono::steady_clock;
 using List = ssl::Owned<curl_slist, curl_slist_free_all>;
+
+// What a list of proxies has for a protocol. Entries that name none are for all.
+std::string proxyFor(std::string_view protocol, std::string_view list) {
+    while (!list.empty()) {
+        const std::string_view entry = list.substr(0, list.find_first_of("; "));
+        list.remove_prefix(std::min(list.size(), entry.size() + 1));
+        const size_t name = entry.find_first_not_of("abcdefghijklmnopqrstuvwxyz");
+        const bool named = name != entry.npos && entry[name] == '=';
+        if (named && entry.substr(0, name) == protocol) return std::string(entry.substr(name + 1));
+        if (!named && !entry.empty()) return std::string(entry);
+    }
+    return {};
+}
 
 // What the callbacks of one exchange share.
 struct Exchange {
@@ -124,9 +137,14 @@ HttpReply http(const HttpRequest& request) {
     curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 5L);
     curl_easy_setopt(curl, CURLOPT_POSTREDIR, long{CURL_REDIR_POST_ALL});
 
-    std::string proxy = request.proxy.empty() ? platform::proxy() : request.proxy;
-    if (!proxy.empty()) {
-        curl_easy_setopt(curl, CURLOPT_PROXY, proxy.c_str());
+    std::optional<std::string> proxy = request.proxy;
+    if (request.proxy.empty()) {
+        std::lock_guard lock(proxyMutex);
+        proxy = commonProxy;
+        if (proxy) proxy = proxyFor(strncasecmp(request.url.c_str(), "https:", 6) ? "http" : "https", *proxy);
+    }
+    if (proxy) {
+        curl_easy_setopt(curl, CURLOPT_PROXY, proxy->c_str());
         curl_easy_setopt(curl, CURLOPT_NOPROXY, "");
     }
 
@@ -163,14 +181,12 @@ HttpReply http(const HttpRequest& request) {
     return std::move(reply);
 }
 
-void setProxy(const std::string& proxy) {
+bool setProxy(const std::optional<std::string>& proxy) {
+    if (proxy && !proxy->empty() && proxyFor("http", *proxy).empty() && proxyFor("https", *proxy).empty())
+        return false;
     std::lock_guard lock(proxyMutex);
     commonProxy = proxy;
-}
-
-std::string proxy() {
-    std::lock_guard lock(proxyMutex);
-    return commonProxy;
+    return true;
 }
 
 }

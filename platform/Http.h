@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstddef>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -43,8 +44,9 @@ struct HttpReply {
 // The status code of the server is not judged: a body of any status is delivered.
 HttpReply http(const HttpRequest&);
 
-// "host:port" or a URL, for all requests that name no proxy of their own; empty: the environment decides.
-void setProxy(const std::string&);
-std::string proxy();
+// For all requests that name no proxy of their own: "host:port", a URL, or one of these for each protocol,
+// "http=host:port;https=host:port". Empty: direct access. None, as at the start: the environment decides.
+// False, and nothing changed, for a list that names a proxy for neither protocol.
+bool setProxy(const std::optional<std::string>&);
 
 }

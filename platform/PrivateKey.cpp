@@ -13,7 +13,7 @@ class FileKey : public PrivateKey {
 public:
     explicit FileKey(ssl::Key key) : key_(std::move(key)) {}
 
-    KeyType type() const override { return ssl::keyType(key_.get()); }
+    Pad padding() const override;
     std::optional<Bytes> sign(Pad pad, HashAlg alg, ByteView digest) const override;
     const EVP_PKEY* handle() const { return key_.get(); }
 
@@ -21,9 +21,15 @@ private:
     ssl::Key key_;
 };
 
+Pad FileKey::padding() const {
+    if (ssl::keyType(key_.get()) == KeyType::ec) return Pad::ecdsa;
+    return EVP_PKEY_is_a(key_.get(), "RSA-PSS") ? Pad::pss : Pad::pkcs1;
+}
+
 std::optional<Bytes> FileKey::sign(Pad pad, HashAlg alg, ByteView digest) const {
     bool curve = pad == Pad::ecdsa || pad == Pad::ecdsaDer;
-    if (type() != (curve ? KeyType::ec : KeyType::rsa) || digest.size() != digestSize(alg)) return {};
+    if (ssl::keyType(key_.get()) != (curve ? KeyType::ec : KeyType::rsa) || digest.size() != digestSize(alg))
+        return {};
     ssl::KeyContext context(EVP_PKEY_CTX_new(key_.get(), nullptr));
     if (!context || EVP_PKEY_sign_init(context.get()) <= 0) return {};
     if (!curve) {
@@ -56,6 +62,10 @@ std::shared_ptr<PrivateKey> unlockKey(ByteView pem, const X509* cert, std::strin
     ssl::Io io(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
     ssl::Key key(PEM_read_bio_PrivateKey(io.get(), nullptr, givePin, &label));
     if (!key || !X509_check_private_key(cert, key.get())) return nullptr;
+    return softwareKey(std::move(key));
+}
+
+std::shared_ptr<PrivateKey> softwareKey(ssl::Key key) {
     return std::make_shared<FileKey>(std::move(key));
 }
 

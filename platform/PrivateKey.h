@@ -1,5 +1,5 @@
 #pragma once
-// Keys that lie in PEM files. For the files of this folder only.
+// Keys that lie in files. For the files of this folder only.
 
 #include <string>
 
@@ -9,6 +9,8 @@ namespace platform {
 
 // The first private key of a PEM text if it belongs to the certificate; asks for a PIN if it is encrypted.
 std::shared_ptr<PrivateKey> unlockKey(ByteView pem, const X509* cert, std::string label);
+
+std::shared_ptr<PrivateKey> softwareKey(ssl::Key key);
 
 // OpenSSL's view of such a key, which lives as long as the key itself.
 std::shared_ptr<EVP_PKEY> rawKey(const std::shared_ptr<PrivateKey>&);

@@ -11,6 +11,7 @@
 #include "apiext/src/ProxySettings.h"
 #include "apiext/src/RevokationCache.h"
 #include "apiext/src/Setting.h"
+#include "apiext/src/SignHash.h"
 #include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureDescriptor.h"
 #include "apiext/src/SignatureStatus.h"
@@ -97,6 +98,7 @@ public:
     std::unique_ptr<CCertRaw> GetCertificate(int reader, int index) const;
     std::unique_ptr<CCertRaw> GetCertificate(const wxString& serialNumber) const;
     std::unique_ptr<CCertRaw> GetSoftwareCertificate(const wxString& file, const wxString& password) const;
+    CSignatureStatus CheckP12File() const;  // whether the configured file opens with its password
     std::unique_ptr<CCertRaw> GetCertificateP12(const wxString& file);  // asks for a missing password
     static wxString GetPassword();                                      // from the terminal, without echo
 
@@ -117,6 +119,13 @@ public:
     // Writes a time stamp of the input, asked from the descriptor's server.
     CSignatureStatus TimestampDocument(const wxString& inputFile, const wxString& outputFile,
                                        const CSignatureDescriptor* descriptor);
+    // Bare signatures and decryption, with keys of the SSL flavour only. The results are touched on success.
+    CSignatureStatus SignHash(const CSignHashInput& input, const CCertRaw& certificate,
+                              CSignHashResult& result, const CSignSession* session);
+    CSignatureStatus SignData(const CSignHashInput& input, const CCertRaw& certificate,
+                              CSignHashResult& result, const CSignSession* session);
+    CSignatureStatus RSADecrypt(platform::ByteView data, const CCertRaw& certificate, platform::Bytes& plain,
+                                const CSignSession* session);
     bool ConvertImage(const wxString& imageFile, const wxString& pdfFile);
 
     // Signer of the last time stamp; null when the last signature has none.

@@ -133,10 +133,21 @@ std::unique_ptr<CCertRaw> CSignatureProvider::GetSoftwareCertificate(const wxStr
                                                                      const wxString& password) const {
     if (!m_sslActive) return nullptr;
     auto certificate = takeX509(callOr(X509Handle(), apiSSL().GetCertX509_P12, text::path(file).c_str(),
-                                       text::latin1(password).c_str()),
+                                       text::utf8(password).c_str()),
                                 {});
     if (certificate) certificate->setSSLCaPath(getCApath());
     return certificate;
+}
+
+CSignatureStatus CSignatureProvider::CheckP12File() const {
+    const std::lock_guard lock(signingLock());
+    int error = noSession;
+    const auto key =
+        callOr(SignSessionHandle(), apiSSL().OpenSignSessionSSL, -1, -1, "",
+               text::path(getSoftcertP12File()).c_str(), text::utf8(getSoftcertPassword()).c_str(), nullptr,
+               nullptr, getSignHashAlgo(), &error);
+    if (key) callOr(0, apiSSL().CloseSignSessionSSL, key);
+    return status(error);
 }
 
 std::unique_ptr<CCertRaw> CSignatureProvider::GetCertificateP12(const wxString& file) {
@@ -195,7 +206,7 @@ std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSession(const CCertRaw
         const bool file = certificate->getSSLReaderID() == -1;
         const std::string id = file ? std::string() : text::latin1(certificate->getSSLCertID());
         const std::string p12File = file ? text::path(getSoftcertP12File()) : std::string();
-        const std::string p12Password = file ? text::latin1(getSoftcertPassword()) : std::string();
+        const std::string p12Password = file ? text::utf8(getSoftcertPassword()) : std::string();
         const std::string pace = file ? std::string() : text::latin1(pacePIN);
         handle =
             callOr(handle, apiSSL().OpenSignSessionWithPINSSL, certificate->getSSLReaderID(),

@@ -6,6 +6,8 @@
 #include "platform/Files.h"
 #include "platform/Log.h"
 
+#include <algorithm>
+
 namespace cordelapi::core {
 
 namespace {
@@ -13,6 +15,10 @@ namespace {
 const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 
 enum : int { SAME_FILE = -35, OUTPUT_FILE = -36, INPUT_FILE = -1012, NO_VALIDATION_DATA = -1409 };
+
+SignSessionHandle handleOf(const CSignSession* session) {
+    return session ? session->getSessionHandle() : nullptr;
+}
 
 // What every signing function is told. In the SSL flavour a certificate is a handle, else its place in the
 // store.
@@ -108,6 +114,42 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
                     token, &tokenLength, lock, descriptor.isIgnorePNGTransparency(), contact);
 }
 
+// What a key of the SSL flavour makes of some octets. The output is touched on success only.
+template <class Function, class... More>
+int rawOperation(const char* name, Function* function, platform::ByteView data, const CCertRaw& certificate,
+                 SignSessionHandle session, platform::Bytes& output, More... more) {
+    if (!function) return Job::missing(name);
+    platform::Bytes room(cordelapi_room::rawSignature);
+    uint32_t length = 0;
+    const int code = function(data.data(), uint32_t(data.size()), room.data(), &length,
+                              certificate.getSSLx509Cert(), session, more...);
+    if (code == 0) output.assign(room.begin(), room.begin() + std::min<size_t>(length, room.size()));
+    return code;
+}
+
+int signRaw(const char* name, decltype(&SignHashRawSSL) function, const CSignHashInput& input,
+            const CCertRaw& certificate, SignSessionHandle session, CSignHashResult& result) {
+    platform::Bytes signature;
+    const int code = rawOperation(name, function, input.GetData(), certificate, session, signature,
+                                  input.GetHashAlgorithm(), int(input.IsRASSignatuePadding()));
+    if (code == 0) result.AssignData(signature);
+    return code;
+}
+
+int signDigest(const Job& job) {
+    CSignHashInput input;
+    if (!input.LoadFromFile(job.input, job.descriptor.getSignatureHashAlgo()))
+        return CSignatureStatus::NOT_AVAILABLE;
+    input.SetRASSignatuePadding(job.descriptor.getRASSignatuePadding());
+    CSignHashResult signature;
+    if (int code = signRaw("SignHashRawSSL", apiSSL().SignHashRawSSL, input, job.certificate, job.session,
+                           signature))
+        return code;
+    if (signature.SaveToFile(job.output)) return 0;
+    logger.error("SignHashRawSSL: error on save file: ", job.output);
+    return CSignatureStatus::NOT_AVAILABLE;
+}
+
 int sign(const Job& job, bool ssl, const wxDateTime& time) {
     const CSignatureDescriptor& descriptor = job.descriptor;
     const int storeIndex = job.certificate.getCryptoApiID();
@@ -124,6 +166,8 @@ int sign(const Job& job, bool ssl, const wxDateTime& time) {
                    : job.sign("SignDocumentEnvelopedEx", api().SignDocumentEnveloped2008, storeIndex);
     }
     if (descriptor.isDigestSignature()) {
+        logger.info("create a digest signature - aka PKCS#1-Style");
+        if (ssl) return signDigest(job);
         logger.error("SignHashRaw not implemented");
         return CSignatureStatus::NOT_AVAILABLE;
     }
@@ -208,6 +252,27 @@ CSignatureStatus CSignatureProvider::TimestampDocument(const wxString& inputFile
     });
     if (code == 0 && !platform::writeFile(output, std::span(token).first(tokenLength))) code = OUTPUT_FILE;
     return status(scope.result(code));
+}
+
+CSignatureStatus CSignatureProvider::SignHash(const CSignHashInput& input, const CCertRaw& certificate,
+                                              CSignHashResult& result, const CSignSession* session) {
+    const std::lock_guard lock(signingLock());
+    const auto function = m_sslActive ? apiSSL().SignHashRawSSL : nullptr;
+    return status(signRaw("SignHashRawSSL", function, input, certificate, handleOf(session), result));
+}
+
+CSignatureStatus CSignatureProvider::SignData(const CSignHashInput& input, const CCertRaw& certificate,
+                                              CSignHashResult& result, const CSignSession* session) {
+    const std::lock_guard lock(signingLock());
+    const auto function = m_sslActive ? apiSSL().SignDataRawSSL : nullptr;
+    return status(signRaw("SignDataRawSSL", function, input, certificate, handleOf(session), result));
+}
+
+CSignatureStatus CSignatureProvider::RSADecrypt(platform::ByteView data, const CCertRaw& certificate,
+                                                platform::Bytes& plain, const CSignSession* session) {
+    const std::lock_guard lock(signingLock());
+    const auto function = m_sslActive ? apiSSL().RSADecryptBlobSSL : nullptr;
+    return status(rawOperation("RSADecryptBlobSSL", function, data, certificate, handleOf(session), plain));
 }
 
 bool CSignatureProvider::ConvertImage(const wxString& imageFile, const wxString& pdfFile) {

@@ -121,6 +121,9 @@ TEST_F(Signing, TimeStampsComeThroughTheProxy) {
     EXPECT_EQ(fetch("http://tsa.invalid/tsa"), -91);
     ASSERT_TRUE(SetProxy(get().server.url().c_str()));
     EXPECT_NE(fetch("http://tsa.invalid/tsa"), -91);
+    EXPECT_FALSE(SetProxy("socks=127.0.0.1:1"));
+    ASSERT_TRUE(SetProxy(("https=127.0.0.1:1;http=" + get().server.url()).c_str()));
+    EXPECT_NE(fetch("http://tsa.invalid/tsa"), -91);
     ASSERT_TRUE(ResetProxy());
     EXPECT_EQ(fetch("http://tsa.invalid/tsa"), -91);
 }

@@ -58,13 +58,45 @@ TEST_F(Provider, ListsTheStoreInItsOrder) {
     EXPECT_FALSE(m_provider.GetCertificate("no such number"));
 }
 
-TEST_F(Provider, OffersTheCertificateStoreOnly) {
-    EXPECT_FALSE(m_provider.SetSignCSPMode_VorlundCSP(2, 0, 3));
-    EXPECT_EQ(m_provider.GetSignCSPMode(), 0);
-    EXPECT_EQ(m_provider.getSSLReaderID(), -1);
-    EXPECT_FALSE(m_provider.getSSLActive());
-    EXPECT_EQ(CSignatureProvider::getReaderName(0), "");
-    EXPECT_NE(CSignatureProvider::getVersion(), "");
+TEST_F(Provider, SignsWithAKeyFile) {
+    EXPECT_EQ(m_provider.GetSignCSPMode(), CSignatureProvider::CERTIFICATE_STORE);
+    const auto keyFile = text::fromUtf8(lab::get().pkcs12("p256").string());
+    ASSERT_TRUE(m_provider.SetSignCSPMode_PKCS12File(keyFile, "wrong"));
+    EXPECT_EQ(m_provider.CheckP12File().getErrorCode(), -1421);
+    EXPECT_TRUE(m_provider.GetCertificates(false).empty());
+
+    m_provider.setSoftcertPassword(text::fromUtf8(lab::Lab::pkcs12Password));
+    EXPECT_TRUE(m_provider.CheckP12File().wasSuccesful());
+    m_certificates = m_provider.GetCertificates(false);
+    ASSERT_EQ(m_certificates.size(), 1u);
+    EXPECT_EQ(m_certificates[0]->getSubject("commonName"), text::fromUtf8("Test Prüferin P-256"));
+    const auto key = lab::Signer(0);
+    const auto file = [](const char* name) { return lab::get().file(name); };
+
+    ASSERT_TRUE(
+        sign(document("letter"), path("letter.p7s"), CSignatureDescriptor::TIMESTAMPED, key).wasSuccesful());
+    EXPECT_TRUE(lab::cmsVerifies(file("letter.p7s"), file("letter"), {"-cades"}));
+    EXPECT_TRUE(lab::isTimestamped(lab::readFile(file("letter.p7s"))));
+
+    ASSERT_EQ(
+        lab::run({"openssl", "dgst", "-sha256", "-binary", "-out", file("digest"), file("letter")}).code, 0);
+    ASSERT_TRUE(sign(path("digest"), path("digest.sig"), CSignatureDescriptor::DIGEST, key).wasSuccesful());
+    EXPECT_EQ(lab::run({"openssl", "pkeyutl", "-verify", "-certin", "-inkey", file("p256.pem"), "-in",
+                        file("digest"), "-sigfile", file("digest.sig"), "-pkeyopt", "digest:sha256"})
+                  .code,
+              0);
+    EXPECT_EQ(sign(path("letter"), path("none.sig"), CSignatureDescriptor::DIGEST, key).getErrorCode(),
+              CSignatureStatus::NOT_AVAILABLE);
+
+    const auto session = m_provider.OpenSignSession(m_certificates[0].get(), "");
+    CSignHashResult result;
+    EXPECT_TRUE(
+        m_provider.SignData({platform::bytesOf("data"), 1, 0}, *m_certificates[0], result, session.get())
+            .wasSuccesful());
+    EXPECT_FALSE(result.GetSignatureData().empty());
+    platform::Bytes plain;
+    EXPECT_FALSE(m_provider.RSADecrypt(result.GetSignatureData(), *m_certificates[0], plain, session.get())
+                     .wasSuccesful());
 }
 
 TEST_F(Provider, SessionsCarryTheChainThatWasAskedFor) {

@@ -113,6 +113,29 @@ platform::Bytes Lab::der(const std::string& name) const {
     return {text.begin(), text.end()};
 }
 
+fs::path Lab::pkcs12(const std::string& name, const std::vector<std::string>& newKey,
+                     const std::vector<std::string>& more) {
+    const fs::path certificate = file(name + ".pem"), key = file(name + ".key"),
+                   keyFile = file(name + ".p12");
+    const auto openssl = [](std::vector<std::string> command, const std::vector<std::string>& options) {
+        command.insert(command.end(), options.begin(), options.end());
+        const Output output = run(command);
+        if (output.code != 0) throw std::runtime_error(output.text);
+    };
+    if (!newKey.empty()) {
+        openssl({"openssl", "req", "-config", "/dev/null", "-new", "-nodes", "-subj",
+                 "/O=Test Lab/CN=" + name, "-keyout", key, "-out", file("new.csr"), "-newkey"},
+                newKey);
+        openssl({"openssl", "x509", "-req", "-in", file("new.csr"), "-CA", file("ca.pem"), "-CAkey",
+                 file("ca.key"), "-out", certificate},
+                {});
+    }
+    openssl({"openssl", "pkcs12", "-export", "-in", certificate, "-inkey", key, "-certfile", file("ca.pem"),
+             "-passout", std::string("pass:") + pkcs12Password, "-out", keyFile},
+            more);
+    return keyFile;
+}
+
 fs::path Lab::nssFolder() {
     std::lock_guard lock(mutex_);
     fs::path folder = file("nss");

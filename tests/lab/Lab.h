@@ -37,6 +37,12 @@ public:
     std::string ocspUrl() const { return server.url("/ocsp"); }
     std::string crlUrl() const { return server.url("/ca.crl"); }
 
+    // A key file (PKCS#12) of this name: the signer "rsa", "p256" ... or, with options for openssl's -newkey,
+    // a new one below "ca". `more` are further arguments for openssl pkcs12.
+    std::filesystem::path pkcs12(const std::string& name, const std::vector<std::string>& newKey = {},
+                                 const std::vector<std::string>& more = {});
+    static constexpr const char* pkcs12Password = "Schlüssel";
+
     std::filesystem::path nssFolder();  // for pdfsig: whom it trusts, and the key "rsa" to sign with
     std::filesystem::path deMail(const std::string& name);  // what demail.py makes, when first asked for
 

@@ -11,7 +11,7 @@ namespace {
 
 class Http : public testing::Test {
 protected:
-    void TearDown() override { setProxy(""); }
+    void TearDown() override { setProxy({}); }
     lab::HttpServer server;
 };
 
@@ -89,7 +89,7 @@ TEST_F(Http, GoesThroughTheProxyOfRequestProcessOrEnvironment) {
     request.proxy = "";
     setProxy("127.0.0.1:" + std::to_string(server.port()));
     EXPECT_EQ(textOf(http(request).body), "by proxy");
-    setProxy("");
+    setProxy({});
     setenv("http_proxy", server.url().c_str(), 1);
     EXPECT_EQ(textOf(http(request).body), "by proxy");
     unsetenv("http_proxy");

@@ -335,3 +335,54 @@ TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     expectAllSigned(server, names);
     EXPECT_EQ(fs::last_write_time(whole), time) << server.output();
 }
+
+namespace {
+
+std::pair<std::string, std::string> keyFile(const fs::path& path, const std::string& password) {
+    return {"</configuration>", "<pkcs12settings><filename>" + path.string() +
+                                    "</filename><password type=\"none\">" + password +
+                                    "</password></pkcs12settings></configuration>"};
+}
+const std::pair<std::string, std::string> keyFromFile{"WINDOWS_CERTSTORE", "PKCS#12"};
+
+}
+
+TEST(Road, KeyFileSignsEveryKindOfDocument) {
+    lab::Lab& lab = lab::get();
+    Server server({stampedPdfs,
+                   timestampsFrom(lab.tsaUrl()),
+                   {"<xml>SMIME_DETACHED</xml>", "<xml>SMIME_EMBEDDED</xml>"},
+                   keyFromFile,
+                   keyFile(lab.pkcs12("p384"), lab::Lab::pkcs12Password)});
+    server.drop("page.pdf", lab::onePagePdf("Hello"));
+    server.drop("letter.txt", "Dear Sir or Madam");
+    server.drop("order.xml", "<order/>");
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_EQ(server.stop(SIGTERM), 0);
+    const fs::path out = server.path("out");
+    expectSigned(out / "page.pdf");
+    EXPECT_TRUE(lab::isPdfTimestamped(out / "page.pdf"));
+    EXPECT_THAT(lab::run({"pdfsig", "-nocert", out / "page.pdf"}).text, HasSubstr("Test Signer P-384"));
+    EXPECT_TRUE(lab::cmsVerifies(out / "letter.txt.p7s", out / "letter.txt"));
+    EXPECT_TRUE(lab::cmsVerifies(out / "order.xml.p7m"));
+}
+
+TEST(Road, KeyFileThatCannotSignKeepsTheServerFromStarting) {
+    lab::Lab& lab = lab::get();
+    const std::string password = lab::Lab::pkcs12Password;
+    const struct {
+        fs::path file;
+        std::string password, reason;
+    } rows[] = {{lab.pkcs12("rsa"), "wrong", "cannot be opened with this password"},
+                {"/nowhere.p12", password, "/nowhere.p12"},
+                {lab.pkcs12("expired"), password, "is invalid"}};
+    for (const auto& row : rows) {
+        Server server({keyFromFile, keyFile(row.file, row.password)});
+        server.drop("page.pdf", lab::onePagePdf("Hello"));
+        server.start();
+        ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, row.reason.c_str())));
+        server.stop(SIGTERM);
+        EXPECT_THAT(server.files("in"), UnorderedElementsAre("page.pdf"));
+    }
+}

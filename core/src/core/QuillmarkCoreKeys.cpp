@@ -137,8 +137,9 @@ bool QuillmarkCore::InitPKCS12File() {
     m_provider->setSoftcertPassword(settings->GetPassword());
     if (settings->GetPassword().empty())
         LogEvent(event::Warning, event::SignatureSession, file, CMsg::Text(10507));
-    if (!Exists(file)) {
-        LogEvent(event::Error, event::SignatureSession, file, CMsg::Text(10510));
+    if (const auto status = m_provider->CheckP12File(); !status.wasSuccesful()) {
+        LogEvent(event::Error, event::SignatureSession, file,
+                 CMsg::Text(10510) + " " + status.getErrorDescription());
         return false;
     }
     LogEvent(event::Success, event::SignatureSession, file, CMsg::Text(10509));
@@ -169,6 +170,9 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
     const SearchRule* rule = FindRule(strategy);
     if (!rule) return nullptr;
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(rule->announcement));
+    if (m_provider->GetSignCSPMode() == CSignatureProvider::PKCS12_FILE && !certificates.empty() &&
+        certificates[0]->isExpired())
+        return fail(CMsg::Format(10556, certificates[0]->getSerialNum()));
     std::unique_ptr<CCertRaw> found;
     for (auto& cert : certificates) {
         if (!Fits(*cert, *rule)) continue;

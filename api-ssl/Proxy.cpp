@@ -1,0 +1,22 @@
+#include "crypto-ssl/Proxy.h"
+
+#include "api-ssl/cordelapissl.h"
+#include "flat/Border.h"
+
+using api::textOf;
+
+bool SetProxySSL(bool activated, const char* proxy, const char* user, const char* password,
+                 const char* userAgent, int options) {
+    CordelCryptoSSL::proxy() = {activated && proxy && *proxy,
+                                textOf(proxy),
+                                textOf(user),
+                                textOf(password),
+                                textOf(userAgent),
+                                options};
+    return true;
+}
+
+bool ResetProxySSL() {
+    CordelCryptoSSL::proxy() = {};
+    return true;
+}

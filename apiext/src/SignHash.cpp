@@ -1,0 +1,30 @@
+#include "apiext/src/SignHash.h"
+
+#include "platform/Certificates.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+const platform::Logger logger("CordelAPIExt.CSignHashInput");
+
+}
+
+bool CSignHashInput::LoadFromFile(const std::string& path, int hashAlgorithm) {
+    using platform::HashAlg;
+    m_data = platform::readFile(path).value_or(platform::Bytes());
+    if (hashAlgorithm > int(HashAlg::md5)) hashAlgorithm = int(HashAlg::sha256);
+    const bool fits = !m_data.empty() &&
+                      (hashAlgorithm < 0 || m_data.size() == platform::digestSize(HashAlg(hashAlgorithm)));
+    if (!fits) logger.error("no digest of this kind in ", path);
+    if (fits && hashAlgorithm >= 0) SetHashAlgorithm(hashAlgorithm);
+    return fits;
+}
+
+bool CSignHashResult::SaveToFile(const std::string& path) const {
+    return !m_signature.empty() && platform::writeFile(path, m_signature);
+}
+
+}

@@ -1,0 +1,97 @@
+#include "crypto-ssl/SignMessageSSLM.h"
+
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+#include "platform/Log.h"
+#include "platform/Pkcs12.h"
+
+namespace CordelCryptoSSL {
+
+namespace {
+
+const platform::Logger logger("CordelCryptoSSL.CSignMessage");
+
+using platform::Pad;
+using platform::PrivateKey;
+
+std::mutex keysMutex;
+std::vector<std::shared_ptr<PrivateKey>> keys;  // a handle is the address of one of them
+
+auto find(unsigned long* handle) {
+    return std::ranges::find(keys, reinterpret_cast<PrivateKey*>(handle),
+                             [](const auto& key) { return key.get(); });
+}
+
+std::shared_ptr<PrivateKey> keyOf(unsigned long* handle) {
+    const std::lock_guard lock(keysMutex);
+    const auto found = find(handle);
+    return found == keys.end() ? nullptr : *found;
+}
+
+}
+
+unsigned long* CSignMessage::OpenSSLKey(const char* p12File, const char* p12Password, int reader,
+                                        int& error) {
+    if (p12File) return OpenSSLKey_P12(p12File, p12Password, error);
+    error = reader == -1 ? noReader : noCard;
+    return nullptr;
+}
+
+unsigned long* CSignMessage::OpenSSLKey_P12(const char* file, const char* password, int& error) {
+    const platform::LogScope scope(logger, "OpenSSLKey_P12");
+    if (!file || !*file) {
+        error = noFileName;
+        return nullptr;
+    }
+    auto opened = platform::openPkcs12(file, password ? password : "");
+    if (opened.how != platform::Pkcs12::opened) {
+        const bool locked = opened.how == platform::Pkcs12::locked;
+        logger.error(file, locked ? " has another password, or no key" : " is no PKCS#12 file");
+        error = locked ? wrongPassword : notPkcs12;
+        return nullptr;
+    }
+    error = 0;
+    const std::lock_guard lock(keysMutex);
+    return reinterpret_cast<unsigned long*>(keys.emplace_back(std::move(opened.signer.key)).get());
+}
+
+bool CSignMessage::CloseSSLKey(unsigned long* key) {
+    const platform::LogScope scope(logger, "CloseSSLKey");
+    const std::lock_guard lock(keysMutex);
+    const auto found = find(key);
+    if (found == keys.end()) return false;
+    keys.erase(found);
+    return true;
+}
+
+platform::Signer CSignMessage::GetSigner(platform::ByteView certificate, unsigned long* handle) {
+    auto key = keyOf(handle);
+    const Pad padding = key ? key->padding() : Pad::pkcs1;
+    return {{certificate.begin(), certificate.end()}, std::move(key), padding};
+}
+
+int CSignMessage::SignBlobSSLRaw(platform::ByteView data, bool isDigest, int hashAlgorithm,
+                                 unsigned long* handle, platform::Bytes& signature) {
+    platform::LogScope scope(logger, "SignBlobSSLRaw");
+    const auto key = keyOf(handle);
+    if (!key) return scope.result(noKey);
+    const auto hash = hashOf({.hashAlgorithm = hashAlgorithm});
+    const Pad padding = key->padding() == Pad::ecdsa ? Pad::ecdsaDer : key->padding();
+    auto value = key->sign(padding, hash, isDigest ? data : platform::digest(hash, data));
+    if (!value) return scope.result(notSigned);
+    signature = std::move(*value);
+    return scope.result(0);
+}
+
+int CSignMessage::RSADecryptBlobSSL(platform::ByteView data, unsigned long* handle, platform::Bytes& plain) {
+    platform::LogScope scope(logger, "RSADecryptBlobSSL");
+    const auto key = keyOf(handle);
+    auto decrypted = key ? key->decrypt(data) : std::nullopt;
+    if (!decrypted) return scope.result(notSigned);
+    plain = std::move(*decrypted);
+    return scope.result(0);
+}
+
+}
