@@ -13,6 +13,7 @@
 #include "pdf/ByteStream.h"
 #include "pdf/PdfObj.h"
 #include "pdf/PdfTrailer.h"
+#include "platform/Certificates.h"
 
 // One PDF document in memory, for one operation. A document that was read never changes: updates go to the
 // output stream and follow the old bytes. A document can also be built from nothing in its content.
@@ -30,6 +31,9 @@ public:
 
     // The whole file, or what was built so far.
     std::string_view GetContent() const { return m_content; }
+    // For who has no more use for the document, since its objects lie in there. A large file has room for an
+    // update behind it.
+    std::string TakeContent() { return std::move(m_content); }
     int GetPdfContentLen() const { return static_cast<int>(m_content.size()); }
 
     // Null when there is none.
@@ -164,6 +168,8 @@ public:
     int GetSignatureField(int index, SignatureField field, std::string& value);
     // The signed bytes.
     int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
+    // Digests of the signed bytes of all signatures, made in one pass; empty where the ranges are wrong.
+    std::vector<platform::Bytes> GetSignedDigests(platform::HashAlg algorithm);
     // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING.
     int GetSignaturePKCS1(int index, std::string& der);
     // Its certificates in DER.

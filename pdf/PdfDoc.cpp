@@ -1,56 +1,74 @@
 #include "pdf/PdfDoc.h"
 
+#include <fstream>
+
 #include "pdf/Concat.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfFieldContainer.h"
 #include "pdf/PdfHelper.h"
+#include "pdf/SignedFile.h"
 
 namespace {
-int openSigned(CPdf& pdf, const std::string& path) {
-    const int error = pdf.Open(path);
-    return error == 0 && pdf.PdfGetNumSignatures() == 0 ? PdfError::noSignatures : error;
-}
-
-int read(const std::string& path, int index, std::string& der, int (CPdf::*reader)(int, std::string&)) {
-    der.clear();
-    CPdf pdf;
-    const int error = openSigned(pdf, path);
-    return error ? error : (pdf.*reader)(index, der);
+// Nothing when the file has no such signature; then the error says why.
+const CPdfSignedFile::Signature* find(const CPdfSignedFile& file, int index, int& error) {
+    error = file.error();
+    if (!error && file.signatures().empty()) error = PdfError::noSignatures;
+    const auto* signature = file.find(index);
+    if (!error && !signature) error = PdfError::noSuchSignature;
+    return signature;
 }
 }
 
 int CPdfDoc::GetSignatureBlob(const std::string& path, int index, std::string& bytes) {
     bytes.clear();
-    CPdf pdf;
-    std::array<std::string_view, 2> ranges;
-    int error = openSigned(pdf, path);
-    if (!error) error = pdf.GetSignatureBlob(index, ranges);
-    if (!error) bytes.append(ranges[0]).append(ranges[1]);
-    return error;
+    int error;
+    const CPdfSignedFile file(path);
+    const auto* signature = find(file, index, error);
+    if (!signature) return error;
+    if (signature->rangesError) return signature->rangesError;
+    const auto [length1, start2, length2] = signature->ranges;
+    bytes.resize(length1 + length2);
+    std::ifstream content(path, std::ios::binary);
+    content.read(bytes.data(), static_cast<std::streamsize>(length1));
+    content.seekg(static_cast<std::streamoff>(start2));
+    content.read(bytes.data() + length1, static_cast<std::streamsize>(length2));
+    return content ? 0 : PdfError::unreadable;
 }
 
 int CPdfDoc::GetSignPKCS1(const std::string& path, int index, std::string& der) {
-    return read(path, index, der, &CPdf::GetSignaturePKCS1);
+    int error;
+    const CPdfSignedFile file(path);
+    const auto* signature = find(file, index, error);
+    der = signature ? signature->pkcs1 : "";
+    return signature ? signature->pkcs1Error : error;
 }
 
 int CPdfDoc::GetSignPKCS7(const std::string& path, int index, std::string& der) {
-    return read(path, index, der, &CPdf::GetSignaturePKCS7);
+    int error;
+    const CPdfSignedFile file(path);
+    const auto* signature = find(file, index, error);
+    der = signature ? signature->pkcs7 : "";
+    return signature ? signature->pkcs7Error : error;
 }
 
 int CPdfDoc::GetSignPKCS1Cert(const std::string& path, int index, int certIndex, std::string& der) {
     der.clear();
     if (index < 0 || certIndex < 0) return PdfError::badArgument;
-    CPdf pdf;
-    const int error = openSigned(pdf, path);
-    return error ? error : pdf.GetSignaturePKCS1Cert(index, certIndex, der);
+    int error;
+    const CPdfSignedFile file(path);
+    const auto* signature = find(file, index, error);
+    if (!signature) return error;
+    if (certIndex >= std::ssize(signature->certificates)) return PdfError::noCertificate;
+    der = signature->certificates[certIndex];
+    return 0;
 }
 
 int CPdfDoc::GetSignPKCS1CertNum(const std::string& path, int index) {
-    CPdf pdf;
-    if (const int error = openSigned(pdf, path)) return error;
-    if (!pdf.GetPdfObjBySigIndex(index)) return PdfError::noSuchSignature;
-    return static_cast<int>(pdf.GetSignatureCertificates(index).size());
+    int error;
+    const CPdfSignedFile file(path);
+    const auto* signature = find(file, index, error);
+    return signature ? static_cast<int>(signature->certificates.size()) : error;
 }
 
 int CPdfDoc::MergePKCS7PDF(CPdf& pdf, const std::string& authority, const std::string& date) {

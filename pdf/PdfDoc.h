@@ -4,7 +4,7 @@
 
 class CPdf;
 
-// Reads a piece of one signature from a file, which is opened for the one question. Indexes count from 0.
+// Reads a piece of one signature from a file. Indexes count from 0.
 // Results are 0 or a code of PdfError.h.
 class CPdfDoc {
 public:

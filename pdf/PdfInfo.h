@@ -4,8 +4,7 @@
 
 #include "pdf/Pdf.h"
 
-// Answers questions about the signatures of a file by its name. A checker asks for many values of each
-// signature, so the last ones are kept for as long as the file does not change. One caller at a time.
+// Answers questions about the signatures of a file by its name. One caller at a time.
 class CPdfInfo {
 public:
     // 0, PdfError::encrypted, or another code of CPdf::Open.

@@ -43,7 +43,8 @@ int CPdf::Open(const std::string& path) {
         if (error || size == 0) return scope.result(PdfError::unreadable);
         if (size > MaxFileSize) return scope.result(PdfError::tooLarge);
         // In pieces, since a resize() would first fill the whole room with zeros.
-        reserveLarge(m_content, size);
+        constexpr size_t large = 1 << 20, updateRoom = 8 << 20;
+        reserveLarge(m_content, size + (size < large ? 0 : updateRoom));
         std::ifstream file(path, std::ios::binary);
         std::vector<char> piece(std::min<size_t>(size, 1 << 18));
         while (file.read(piece.data(), static_cast<std::streamsize>(piece.size())), file.gcount() > 0) {

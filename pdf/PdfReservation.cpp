@@ -5,7 +5,6 @@
 #include "der/TextEncoding.h"
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
-#include "pdf/LargeText.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/SignatureAppearance.h"
@@ -173,7 +172,6 @@ void CPdfReservation::Prepare(const CPdfObj& dictionary) {
 
     const std::string_view update = stream.data();
     m_contentsPosition = oldSize + contentsBegin;
-    reserveLarge(m_prepared, oldSize + update.size());
-    m_prepared.append(m_pdf.GetContent());
+    m_prepared = m_pdf.TakeContent();
     m_prepared.append(update.substr(0, contentsBegin)).append(update.substr(contentsEnd));
 }

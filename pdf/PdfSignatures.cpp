@@ -6,7 +6,7 @@
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
-#include "platform/Bytes.h"
+#include "platform/Digester.h"
 #include "platform/Log.h"
 
 // The signatures that a document carries: a signature is a widget that is a signature field with a value.
@@ -122,6 +122,32 @@ int CPdf::GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges) {
     const std::string_view text = m_content;
     ranges = {text.substr(0, length1), text.substr(start2, length2)};
     return 0;
+}
+
+std::vector<platform::Bytes> CPdf::GetSignedDigests(platform::HashAlg algorithm) {
+    struct Signed {
+        size_t index;
+        std::array<std::string_view, 2> ranges;
+    };
+    std::vector<Signed> parts;
+    std::vector<platform::Bytes> digests(PdfGetNumSignatures());
+    for (size_t i = 0; i < digests.size(); ++i) {
+        std::array<std::string_view, 2> ranges;
+        if (GetSignatureBlob(static_cast<int>(i), ranges) == 0) parts.push_back({i, ranges});
+    }
+    // All begin with the file's first byte, and what follows a signature in its own update is short.
+    std::ranges::sort(parts, {}, [](const Signed& part) { return part.ranges[0].size(); });
+    platform::Digester common(algorithm);
+    size_t done = 0;
+    for (const auto& [index, ranges] : parts) {
+        common.add(platform::bytesOf(ranges[0].substr(done)));
+        done = ranges[0].size();
+        if (!Spend(ranges[1].size())) break;
+        platform::Digester own = common;
+        own.add(platform::bytesOf(ranges[1]));
+        digests[index] = own.finish();
+    }
+    return digests;
 }
 
 // The bytes of the hexadecimal string that the signed ranges leave out.

@@ -51,14 +51,10 @@ TEST(PdfInfo, NoticesThatAFileChangedWithinASecond) {
     EXPECT_EQ(value(file, 0, CPdf::CERT), "3000");
     EXPECT_EQ(CPdfDoc::GetSignPKCS1CertNum(file, 0), 2);
 
+    // Neither its size nor its date tells.
     write("two");
     std::filesystem::last_write_time(file, time);
-    EXPECT_EQ(value(file, 0, CPdf::REASON), "one") << "answers come from the cache";
-    std::filesystem::last_write_time(file, time + std::chrono::microseconds(1));
     EXPECT_EQ(value(file, 0, CPdf::REASON), "two");
-    write("three");
-    std::filesystem::last_write_time(file, time);
-    EXPECT_EQ(value(file, 0, CPdf::REASON), "three") << "another size";
     CPdfInfo::clearSigFieldList();
 }
 

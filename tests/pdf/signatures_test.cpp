@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "pdf/Concat.h"
 #include "pdf/Pdf.h"
 #include "tests/pdf/Samples.h"
 
@@ -106,6 +107,27 @@ TEST(PdfSignatures, ReadsTheSignatureValue) {
     ASSERT_EQ(outside.ParseContent(shortened), 0);
     EXPECT_EQ(outside.GetSignatureBlob(0, ranges), -22);
     EXPECT_EQ(open(*std::make_unique<CPdf>(), {page, page}).GetSignatureBlob(0, ranges), -113);
+}
+
+TEST(PdfSignatures, DigestsWhatEachSignatureCovers) {
+    const samples::Folder folder;
+    std::string file = folder.write("0.pdf", samples::onePage());
+    for (const char* next : {"1.pdf", "2.pdf", "3.pdf"}) {
+        samples::signWithPdfsig(file, folder.file(next));
+        file = folder.file(next);
+    }
+    CPdf pdf;
+    ASSERT_EQ(pdf.Open(file), 0);
+    for (const auto algorithm : {platform::HashAlg::sha256, platform::HashAlg::sha1}) {
+        const auto digests = pdf.GetSignedDigests(algorithm);
+        ASSERT_EQ(digests.size(), 3u);
+        for (int i = 0; i < 3; ++i) {
+            std::array<std::string_view, 2> ranges;
+            ASSERT_EQ(pdf.GetSignatureBlob(i, ranges), 0);
+            EXPECT_EQ(digests[i],
+                      platform::digest(algorithm, platform::bytesOf(concat(ranges[0], ranges[1]))));
+        }
+    }
 }
 
 TEST(PdfSignatures, ReadsCertificatesInAnyForm) {
