@@ -1,17 +1,16 @@
 // Checks of signatures and time stamps in files of their own.
 
-#include <fstream>
-
 #include "api/CheckReport.h"
+#include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
 #include "crypto/TimeStamp.h"
-#include "der/MessageDigest.h"
 #include "flat/Border.h"
 #include "platform/Files.h"
 
 using api::checkOptions;
 using api::Report;
 using api::textOf;
+using CordelCrypto::CHash;
 using CordelCrypto::CPKCS7;
 using CordelCrypto::CVerifyMsg;
 using platform::Bytes;
@@ -35,23 +34,6 @@ int checkDetached(const char* dataPath, const char* signaturePath, const CVerify
     const auto signature = platform::readFile(textOf(signaturePath));
     if (!signature) return noSignatureFile;
     return api::report(kind, CVerifyMsg::CheckSign(*signature, *data, options), report);
-}
-
-/// Piece by piece, since the data may be larger than the memory. Nothing if the file can't be read, no octets
-/// if it is empty.
-std::optional<Bytes> digestOf(const std::string& path, int algorithm) {
-    auto digest = makeDigest(algorithm);
-    if (!digest) digest = makeDigest(HashNumber::sha256);
-    std::ifstream file(path, std::ios::binary);
-    if (!file) return {};
-    Bytes block(1 << 20);
-    bool empty = true;
-    while (file.read(reinterpret_cast<char*>(block.data()), std::ssize(block)), file.gcount() > 0) {
-        digest->AddData(platform::ByteView(block).first(static_cast<size_t>(file.gcount())));
-        empty = false;
-    }
-    if (file.bad()) return {};
-    return empty ? Bytes() : digest->finish();
 }
 
 }
@@ -92,7 +74,8 @@ int CheckTsrExt(const char* dataPath, const char* responsePath, uint32_t checks,
     const auto tstInfo = CPKCS7::GetData(token);
     if (!tstInfo || tstInfo->empty()) return api::noContent;
 
-    const auto hash = digestOf(textOf(dataPath), CordelCrypto::CTimeStamp::getTimeStampHashAlgo(*tstInfo));
+    const int named = CordelCrypto::CTimeStamp::getTimeStampHashAlgo(*tstInfo);
+    const auto hash = CHash::hashFile(textOf(dataPath), named ? named : HashNumber::sha256);
     if (!hash) return noStampedFile;
     const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
     return api::report(Report::timestamp, CVerifyMsg::CheckTSRHash(token, *hash, options), report);

@@ -5,6 +5,7 @@
 #include "platform/Log.h"
 
 #include <exception>
+#include <fstream>
 #include <iterator>
 
 namespace CordelCrypto {
@@ -35,6 +36,17 @@ platform::Bytes CHash::calculateHashBin(platform::ByteView data, int algorithm) 
         logger.error("critical error while hashing msg=", e.what());
         return {};
     }
+}
+
+std::optional<platform::Bytes> CHash::hashFile(const std::string& path, int algorithm) {
+    const auto digest = makeDigest(algorithm);
+    std::ifstream file(path, std::ios::binary);
+    if (!digest || !file) return {};
+    platform::Bytes block(1 << 20);
+    while (file.read(reinterpret_cast<char*>(block.data()), std::ssize(block)), file.gcount() > 0)
+        digest->AddData(platform::ByteView(block).first(static_cast<size_t>(file.gcount())));
+    if (file.bad()) return {};
+    return digest->finish();
 }
 
 int CHash::getHashAlgo(std::string_view oid) {

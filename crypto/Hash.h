@@ -3,6 +3,7 @@
 #include "der/HashNumber.h"
 #include "platform/Bytes.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,6 +18,9 @@ public:
     static platform::Bytes HashBlob(platform::ByteView data, int algorithm);
     static std::string calculateHash(platform::ByteView data, int algorithm);  // upper-case hex
     static platform::Bytes calculateHashBin(platform::ByteView data, int algorithm);
+
+    // Piece by piece, since the file may be larger than the memory. Nothing when it can't be read.
+    static std::optional<platform::Bytes> hashFile(const std::string& path, int algorithm);
 
     static int getHashAlgo(std::string_view oid);  // of a digest or a signature algorithm
     static std::string getHashAlgoName(int algorithm);

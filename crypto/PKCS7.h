@@ -2,8 +2,10 @@
 
 #include "der/HashNumber.h"
 #include "platform/Bytes.h"
+#include "platform/Certificates.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -64,6 +66,9 @@ public:
     static int Verify(const platform::CmsMessage& message);
     // Whether this is the content that the first signer signed, if his signature verifies.
     static bool FitsContent(const platform::CmsMessage& message, platform::ByteView content);
+    // Whether every signer's signature verifies and is for the content that has these digests.
+    using Digests = std::function<platform::Bytes(platform::HashAlg)>;
+    static bool VerifyContent(const platform::CmsMessage& message, const Digests& digestOfContent);
     static bool isRSASSA_PSS_Signature(platform::ByteView message);  // the first signer's
     // The digest of the content that the first signer signed; empty when there is none.
     static platform::Bytes GetHash(platform::ByteView message);

@@ -96,6 +96,22 @@ Bytes openSignature(const platform::CmsMessage& message, size_t signer) {
     return readLooseBlock(*block, platform::digestSize(hashOf(message.signers[signer])), certificate);
 }
 
+// The digest of the content that a signer signed; empty when there is none.
+Bytes signedDigest(const platform::CmsMessage& message, size_t index) {
+    const CmsSigner& signer = message.signers[index];
+    if (const ByteView digest = signer.signedValue(messageDigest); !digest.empty()) {
+        const ByteView value = CASN1::Cursor(digest).content();
+        return {value.begin(), value.end()};
+    }
+    return signer.signedAttributesElement.empty() ? openSignature(message, index) : Bytes();
+}
+
+bool fitsDigest(const platform::CmsMessage& message, size_t index, ByteView digest) {
+    return isTypeSigned(message, message.signers[index]) &&
+           (std::ranges::equal(signedDigest(message, index), digest) ||
+            (message.signers[index].signedAttributesElement.empty() && hasSigned(message, index, digest)));
+}
+
 }
 
 int CPKCS7::Verify(ByteView message) {
@@ -111,12 +127,15 @@ int CPKCS7::Verify(const platform::CmsMessage& message) {
 }
 
 bool CPKCS7::FitsContent(const platform::CmsMessage& message, ByteView content) {
-    if (message.signers.empty()) return false;
-    const CmsSigner& signer = message.signers[0];
-    if (!isTypeSigned(message, signer)) return false;
-    const Bytes digest = platform::digest(hashOf(signer), content);
-    return GetHash(message) == digest ||
-           (signer.signedAttributesElement.empty() && hasSigned(message, 0, digest));
+    return !message.signers.empty() &&
+           fitsDigest(message, 0, platform::digest(hashOf(message.signers[0]), content));
+}
+
+bool CPKCS7::VerifyContent(const platform::CmsMessage& message, const Digests& digestOfContent) {
+    if (Verify(message) != 0) return false;
+    for (size_t i = 0; i < message.signers.size(); ++i)
+        if (!fitsDigest(message, i, digestOfContent(hashOf(message.signers[i])))) return false;
+    return true;
 }
 
 bool CPKCS7::isRSASSA_PSS_Signature(ByteView message) {
@@ -130,13 +149,7 @@ Bytes CPKCS7::GetHash(ByteView message) {
 }
 
 Bytes CPKCS7::GetHash(const platform::CmsMessage& message) {
-    if (message.signers.empty()) return {};
-    const CmsSigner& signer = message.signers[0];
-    if (const ByteView digest = signer.signedValue(messageDigest); !digest.empty()) {
-        const ByteView value = CASN1::Cursor(digest).content();
-        return {value.begin(), value.end()};
-    }
-    return signer.signedAttributesElement.empty() ? openSignature(message, 0) : Bytes();
+    return message.signers.empty() ? Bytes() : signedDigest(message, 0);
 }
 
 Bytes CPKCS7::GetHashFromSignature(ByteView message, int signer) {

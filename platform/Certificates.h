@@ -27,8 +27,8 @@ std::optional<HashAlg> hashAlgByOid(std::string_view oid);
 Bytes digest(HashAlg, ByteView data);
 Bytes digestPieces(HashAlg, std::span<const ByteView> pieces);  // as if they were one
 
-// PSS salts are as long as the digest. An ECDSA value is r and s side by side, each as long as the curve's
-// order (ecdsa), or their DER sequence as messages and certificates carry it (ecdsaDer).
+// We make PSS salts as long as the digest and accept any. An ECDSA value is r and s side by side, each as
+// long as the curve's order (ecdsa), or their DER sequence as messages and certificates carry it (ecdsaDer).
 enum class Pad { pkcs1, pss, ecdsa, ecdsaDer };
 
 enum class KeyType { rsa, ec, other };

@@ -181,7 +181,7 @@ bool verify(ByteView cert, Pad pad, HashAlg alg, ByteView digest, ByteView signa
         int padding = pad == Pad::pss ? RSA_PKCS1_PSS_PADDING : RSA_PKCS1_PADDING;
         if (EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) <= 0 ||
             EVP_PKEY_CTX_set_signature_md(context.get(), ssl::method(alg)) <= 0 ||
-            (pad == Pad::pss && EVP_PKEY_CTX_set_rsa_pss_saltlen(context.get(), RSA_PSS_SALTLEN_DIGEST) <= 0))
+            (pad == Pad::pss && EVP_PKEY_CTX_set_rsa_pss_saltlen(context.get(), RSA_PSS_SALTLEN_AUTO) <= 0))
             return false;
     }
     return EVP_PKEY_verify(context.get(), value.data(), value.size(), digest.data(), digest.size()) == 1;

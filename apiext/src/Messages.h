@@ -21,10 +21,25 @@ public:
         ONLY_ENCRYPTION = 12,
         ONLY_DECRYPTION = 13,
         UNKNOWN_KEY_USAGE = 14,
+
+        // What a check may find; the reasons of the code bits are listed in VerificationError.cpp
+        SIGNATURE_VALID = 38,
+        CERTIFICATE_VALID = 83,
+        DE_MAIL_VALID = 76,
+        UNREADABLE_MESSAGE = 39,
+
         DATE_FORMAT = 40,
         TIME_FORMAT = 41,
         DATE_TIME_FORMAT = 58,
-        CERTIFICATE_VALIDITY = 84  // from, to, tested time
+        CERTIFICATE_VALIDITY = 84,  // from, to, tested time
+
+        // Trusted lists of certificates
+        LIST_INCOMPLETE = 85,
+        LIST_CHANGED = 86,
+        LIST_NOT_SIGNED = 87,  // reason
+        LIST_NOT_CHECKED = 88,
+        LIST_FOREIGN_SIGNER = 89,
+        LIST_SIGNED_BY = 96  // signer, issuer
     };
     static wxString getMsgText(int id);
 };

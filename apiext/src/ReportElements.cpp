@@ -1,5 +1,7 @@
 #include "apiext/src/ReportElements.h"
 
+#include <utility>
+
 #include "apiext/src/XMLTools.h"
 #include "apiext/src/XMLWriter.h"
 
@@ -12,7 +14,7 @@ void CTextElements::line(const wxString& content) {
 }
 
 void CTextElements::open(const wxString& name) {
-    line("<" + name + ">");
+    line("<" + name + std::exchange(m_properties, {}) + ">");
     ++m_tabs;
     m_open.push_back(name);
     m_justOpened = true;
@@ -30,7 +32,8 @@ void CTextElements::close() {
 }
 
 void CTextElements::add(const wxString& name, const wxString& value) {
-    line("<" + name + ">" + XMLTools::replaceSpecialChars(value) + "</" + name + ">");
+    line("<" + name + std::exchange(m_properties, {}) + ">" + XMLTools::replaceSpecialChars(value) + "</" +
+         name + ">");
     m_justOpened = false;
 }
 
@@ -39,8 +42,12 @@ void CTextElements::comment(const wxString& text) {
     m_justOpened = false;
 }
 
+void CTextElements::property(const wxString& name, const wxString& value) {
+    m_properties += " " + name + "=\"" + XMLTools::replaceSpecialChars(value) + "\"";
+}
+
 void CWriterElements::open(const wxString& name) {
-    m_writer.addOpenTag(name);
+    m_writer.addOpenTagVars(name);
 }
 
 void CWriterElements::close() {
@@ -48,11 +55,16 @@ void CWriterElements::close() {
 }
 
 void CWriterElements::add(const wxString& name, const wxString& value) {
-    m_writer.addStrTag(name, value);
+    m_writer.setStrValue(value);
+    m_writer.addTagVars(name);
 }
 
 void CWriterElements::comment(const wxString& text) {
     m_writer.addCommentTag(text);
+}
+
+void CWriterElements::property(const wxString& name, const wxString& value) {
+    m_writer.addStrProperty(name, value);
 }
 
 }

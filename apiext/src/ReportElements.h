@@ -17,6 +17,7 @@ public:
     virtual void close() = 0;
     virtual void add(const wxString& name, const wxString& value) = 0;  // escapes the value
     virtual void comment(const wxString& text) = 0;
+    virtual void property(const wxString& name, const wxString& value) = 0;  // of the next element
 
     void add(const wxString& name, bool value) { add(name, wxString(value ? "true" : "false")); }
     void add(const wxString& name, const char* value) { add(name, wxString(value)); }
@@ -32,6 +33,7 @@ public:
     void close() override;
     void add(const wxString& name, const wxString& value) override;
     void comment(const wxString& text) override;
+    void property(const wxString& name, const wxString& value) override;
 
     const wxString& text() const { return m_text; }
 
@@ -40,6 +42,7 @@ private:
 
     int m_tabs;
     wxString m_text;
+    wxString m_properties;
     std::vector<wxString> m_open;
     bool m_justOpened = false;  // an element that stays empty becomes an empty-element tag
 };
@@ -54,6 +57,7 @@ public:
     void close() override;
     void add(const wxString& name, const wxString& value) override;
     void comment(const wxString& text) override;
+    void property(const wxString& name, const wxString& value) override;
 
 private:
     CXMLWriter& m_writer;

@@ -110,10 +110,6 @@ void CSignatureProvider::SetDssInfosOCSPRetryCount(int count) {
     m_ocspRetryCount = std::clamp(count, 1, 10);
 }
 
-void CSignatureProvider::SetTimeStampSignCert(const CCertRaw* certificate) {
-    m_timeStampSigner = certificate ? std::make_unique<CCertRaw>(certificate) : nullptr;
-}
-
 CSignatureStatus CSignatureProvider::status(int code) const {
     return CSignatureStatus(code, m_errorCodes ? m_errorCodes->getMessage(code) : wxString(),
                             m_errorCodes ? m_errorCodes->getSeverity(code) : 3);

@@ -4,9 +4,12 @@
 #include <wx/string.h>
 
 #include <memory>
+#include <mutex>
 
 #include "apiext/src/AlgorithmSuitability.h"
 #include "apiext/src/CertRaw.h"
+#include "apiext/src/DeMailVerificationResult.h"
+#include "apiext/src/DssCertItem.h"
 #include "apiext/src/ErrorCodeResolver.h"
 #include "apiext/src/ProxySettings.h"
 #include "apiext/src/RevokationCache.h"
@@ -15,17 +18,15 @@
 #include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureDescriptor.h"
 #include "apiext/src/SignatureStatus.h"
-#include "apiext/src/VerificationResult.h"
-
-class IProgressMonitor;
+#include "apiext/src/SingleVerificationResults.h"
 
 namespace cordelapi::core {
 
 // The way to certificates, keys, signatures and checks for everything above this library.
 //
 // The flat signing APIs below keep process-wide settings (the time-stamp server among them), so one lock is
-// held around every call that signs, opens or closes a key, or checks. Calls from several threads wait for
-// each other.
+// held around every call that signs, or opens or closes a key. Calls from several threads wait for each
+// other.
 class CSignatureProvider : public wxObject {
 public:
     // Where the signing key lies.
@@ -128,17 +129,36 @@ public:
                                 const CSignSession* session);
     bool ConvertImage(const wxString& imageFile, const wxString& pdfFile);
 
-    // Signer of the last time stamp; null when the last signature has none.
-    const CCertRaw* GetTimeStampSignCert() const { return m_timeStampSigner.get(); }
-    void SetTimeStampSignCert(const CCertRaw* certificate);
-
-    std::unique_ptr<CDetachedVerificationResult> CheckDetachedSignature(
-        const CInputDescriptor& input, const CVerificationDescriptor& settings);
-    std::unique_ptr<CVerificationResult> CheckEmbeddedSignatures(const CInputDescriptor& input,
-                                                                 const CVerificationDescriptor& settings,
-                                                                 IProgressMonitor* monitor = nullptr);
+    // Checks, never null. They hold no lock: each reads its document for itself.
+    std::unique_ptr<CVerificationResult> CheckEmbeddedSignatures(
+        const CInputDescriptor& input, const CVerificationDescriptor& settings) const;
     std::unique_ptr<CVerificationResult> CheckTiffSignatures(const CInputDescriptor& input,
-                                                             const CVerificationDescriptor& settings);
+                                                             const CVerificationDescriptor& settings) const;
+    // A signature or time stamp in a file of its own; CheckEnvelopedSignature: one that holds the document.
+    std::unique_ptr<CDetachedVerificationResult> CheckDetachedSignature(
+        const CInputDescriptor& input, const CVerificationDescriptor& settings) const;
+    std::unique_ptr<CDetachedVerificationResult> CheckEnvelopedSignature(
+        const CInputDescriptor& input, const CVerificationDescriptor& settings) const;
+    // Attempts: for responders that don't answer, a second apart.
+    std::unique_ptr<CCertificateVerificationResult> CheckCertificateAt(
+        const CInputDescriptor& input, const CCertRaw& certificate, const CVerificationDescriptor& settings,
+        const wxDateTime& time, int attempts = 1) const;
+    std::unique_ptr<CCertificateVerificationResult> CheckCertificateFileAt(
+        const CInputDescriptor& input, const CVerificationDescriptor& settings, const wxDateTime& time) const;
+    // Without a part the file holds one message.
+    std::unique_ptr<CDeMailVerificationResult> CheckDeMail(const CInputDescriptor& input,
+                                                           const CVerificationDescriptor& settings,
+                                                           const CMailBoxItem* part = nullptr) const;
+    std::unique_ptr<CMailBoxVerificationResult> CheckMailBox(const CInputDescriptor& input,
+                                                             const CVerificationDescriptor& settings) const;
+    static std::vector<CMailBoxItem> GetMailBoxItemList(const wxString& file);
+    static bool SaveDeMailFromMailBox(const wxString& mailbox, const wxString& target,
+                                      const CMailBoxItem& part);
+
+    // Adds a Document Security Store. Input and output may be the same file; nothing happens for an empty
+    // list.
+    CSignatureStatus AppendDSSInformationToPDF(const wxString& inputFile, const wxString& outputFile,
+                                               const CDSSCertItemList& items) const;
 
     // For SMARTCARD_MODULE
     CONFIG_SETTING(int, getSSLReaderID, setSSLReaderID, -1);
@@ -162,10 +182,26 @@ public:
     // For the revocation lists that a check loads
     CONFIG_SETTING(bool, IsUseProxy, SetUseProxy, false);
     CONFIG_SETTING(wxString, GetCRLProxy, SetCRLProxy);
-    CONFIG_SETTING(CRevokationCache*, getRevocationList, setRevocationList, nullptr);  // borrowed
 
 private:
     CSignatureStatus status(int code) const;
+
+    // SignatureProviderVerification.cpp. The results are codes of CVerificationError.
+    void attachTo(CVerificationResultBase& result, const CVerificationDescriptor& settings) const;
+    std::unique_ptr<CVerificationResult> checkDocument(const CInputDescriptor& input,
+                                                       const CVerificationDescriptor& settings,
+                                                       bool isTiff) const;
+    int checkSignature(const CSignatureInfoItem& signature, const CVerificationDescriptor& settings) const;
+    int checkCertRevocation(CCertRaw& certificate, const CVerificationDescriptor& settings,
+                            const wxDateTime& signingTime) const;
+    // SignatureProviderDss.cpp
+    struct SignedPdf {
+        const wxString& file;
+        const CCertRaw& signer;
+        const CSignSession* session;
+        wxDateTime signingTime;
+    };
+    CSignatureStatus addValidationData(const SignedPdf& pdf) const;
 
     wxString m_clientName;
     wxString m_hostName;
@@ -177,8 +213,9 @@ private:
     bool m_sslActive = false;
     bool m_softcertActive = false;
     int m_ocspRetryCount = 0;
-    std::unique_ptr<CCertRaw> m_timeStampSigner;
     std::unique_ptr<CProxySettings> m_proxy;
+    mutable std::mutex m_revocationsInUse;
+    mutable CRevokationCache m_revocations;  // what responders and list servers have said
 };
 
 }

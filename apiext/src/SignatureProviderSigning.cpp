@@ -14,7 +14,7 @@ namespace {
 
 const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 
-enum : int { SAME_FILE = -35, OUTPUT_FILE = -36, INPUT_FILE = -1012, NO_VALIDATION_DATA = -1409 };
+enum : int { SAME_FILE = -35, OUTPUT_FILE = -36, INPUT_FILE = -1012 };
 
 SignSessionHandle handleOf(const CSignSession* session) {
     return session ? session->getSessionHandle() : nullptr;
@@ -194,10 +194,9 @@ int guarded(const std::string& file, Function function) {
 CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, const wxString& outputFile,
                                                   const CSignatureDescriptor* descriptor,
                                                   const CCertRaw* certificate, CSignSession* session) {
-    const std::lock_guard lock(signingLock());
+    std::unique_lock lock(signingLock());
     platform::LogScope scope(logger, "SignDocument", platform::LogLevel::info);
     const wxDateTime signingTime = wxDateTime::Now();
-    SetTimeStampSignCert(nullptr);
     if (!descriptor || !certificate) return status(CSignatureStatus::NOT_AVAILABLE);
 
     wxString reason;
@@ -219,12 +218,10 @@ CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, con
         job.chain = session->getCertificateChainList().data();
         job.chainLength = session->getCertificateChainListSize();
     }
-    int code = guarded(job.input, [&] { return sign(job, m_sslActive, signingTime); });
-    if (code == 0 && descriptor->isEmbeddedSignature() && IsAddDSSInformationToPDF()) {
-        // Revocation data can't be collected yet, and a document without it isn't what was asked for.
-        logger.error("AppendDSSInformationToPDF: No DSS Information found!");
-        code = NO_VALIDATION_DATA;
-    }
+    const int code = guarded(job.input, [&] { return sign(job, m_sslActive, signingTime); });
+    lock.unlock();  // a responder may keep us waiting
+    if (code == 0 && descriptor->isEmbeddedSignature() && IsAddDSSInformationToPDF())
+        return addValidationData({outputFile, *certificate, session, signingTime});
     return status(scope.result(code));
 }
 
@@ -232,7 +229,6 @@ CSignatureStatus CSignatureProvider::TimestampDocument(const wxString& inputFile
                                                        const CSignatureDescriptor* descriptor) {
     const std::lock_guard lock(signingLock());
     platform::LogScope scope(logger, "TimestampDocument", platform::LogLevel::info);
-    SetTimeStampSignCert(nullptr);
     const std::string input = text::path(inputFile);
     const std::string output = text::path(outputFile);
     if (platform::isSameFile(input, output)) return status(SAME_FILE);

@@ -1,95 +1,153 @@
 #pragma once
 
+#include <wx/datetime.h>
 #include <wx/object.h>
 #include <wx/string.h>
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/Setting.h"
+#include "apiext/src/SignatureInfo.h"
+#include "apiext/src/VerificationError.h"
+#include "apiext/src/VerifySettings.h"
+#include "platform/Files.h"
 
 namespace cordelapi::core {
 
-// The checked document, with its separate signature file if it has one.
+class CAlgorithmSuitability;
+class CReportElements;
+class CTrustedCertList;
+class CXMLWriter;
+class IErrorCodeResolver;
+
+// The checked document, with its separate signature file if it has one, and the names for reports.
 class CInputDescriptor {
 public:
     explicit CInputDescriptor(const wxString& document, const wxString& signature = wxString())
-        : m_document(document), m_signature(signature) {}
+        : m_filename(document), m_signame(signature) {
+        setDisplayName(document);
+        setDisplaySigname(signature);
+    }
 
-    wxString getDocument() const { return m_document; }
-    wxString getSignature() const { return m_signature; }
+    wxString getFilename() const { return m_filename; }
+    wxString getSigname() const { return m_signame; }
+
+    CONFIG_SETTING(wxString, getDisplayname, setDisplayName);
+    CONFIG_SETTING(wxString, getDisplaySigname, setDisplaySigname);
 
 private:
-    wxString m_document;
-    wxString m_signature;
+    wxString m_filename;
+    wxString m_signame;
 };
 
-// What a check looks at.
-class CVerificationDescriptor {
+// What a check says about one signature, certificate or document.
+enum CheckStatus : int { CHECK_VALID = 0, CHECK_WARNING = 1, CHECK_INVALID = 2 };
+inline CheckStatus checkStatus(int code) {
+    return code == 0 ? CHECK_VALID : CVerificationError::IsWaringOnly(code) ? CHECK_WARNING : CHECK_INVALID;
+}
+
+// Answer to a check, which can describe itself in a report. The attached objects are borrowed: a report needs
+// them.
+class CVerificationResultBase : public wxObject {
 public:
-    enum Object { INTEGRITY = 1, SIGNER_NAME = 2, CHAIN = 4, TIME = 8, REVOCATION = 16 };
+    explicit CVerificationResultBase(const CInputDescriptor& input);
 
-    CONFIG_SETTING(int, getVerificationModel, setVerificationModel, 1);  // 0 shell, 1 chain
-    CONFIG_SETTING(int, getVerificationObject, setVerificationObject, INTEGRITY | SIGNER_NAME | CHAIN | TIME);
-    CONFIG_SETTING(bool, isCheckOnlyLastSignature, setCheckOnlyLastSignature, false);
+    virtual int getSignatureCount() const = 0;
+    virtual int getCheckStatus() const = 0;  // CheckStatus
+    virtual wxString getSigtype() const = 0;
+    virtual int getErrorCode() const = 0;
+    bool hasSignatures() const { return getSignatureCount() > 0; }
+    wxString getErrorMsg() const;
+
+    // The report as a document of its own, and as a part of the writer's.
+    wxString toXML() const;
+    void appendToXMLWriter(CXMLWriter* writer) const;
+
+    enum Encoding { ISO_8859_1 = 0, UTF_8 = 1 };
+
+    CONFIG_SETTING(const IErrorCodeResolver*, getErrorCodeResolver, AttachErrorCodeResolver, nullptr);
+    CONFIG_SETTING(const CAlgorithmSuitability*, getAlgorithmSuitability, AttachAlgorithmSuitability,
+                   nullptr);
+    CONFIG_SETTING(const CTrustedCertList*, getTrustedCertList, AttachTrustedCertList, nullptr);
+    // What was asked for, and by whom.
+    CONFIG_SETTING(CVerificationDescriptor, getSettings, setSettings);
+    CONFIG_SETTING(wxString, getClient, setClient);
+    CONFIG_SETTING(wxString, getHost, setHost);
+    CONFIG_SETTING(wxString, getUserID, setUserID);
+    // The report's own.
+    CONFIG_SETTING(wxString, getStylesheet, setStylesheet);
+    CONFIG_SETTING(int, getXMLEncoding, setXMLEncoding, ISO_8859_1);
+    // The check didn't come to its end.
+    CONFIG_SETTING(bool, isAppErrorOccured, setAppErrorOccured, false);
+
+protected:
+    int orAppError(int code) const { return isAppErrorOccured() ? int(CHECK_INVALID) : code; }
+    // What follows the summary and the document.
+    virtual void describe(CReportElements& report) const = 0;
+
+private:
+    void describeAll(CReportElements& report) const;
+    void describeSummary(CReportElements& report) const;
+    void describeDocument(CReportElements& report) const;
+
+    CInputDescriptor m_input;
+    std::optional<platform::FileFacts> m_file;  // when it was checked
 };
 
-// One examined signature.
+// One examined signature of a document.
 class CVerificationResultItem : public wxObject {
 public:
-    enum Result { VALID = 0, WARNING = 1, INVALID = 2 };
+    CVerificationResultItem(int code, std::shared_ptr<const CSignatureInfoItem> signature)
+        : m_code(code), m_signature(std::move(signature)) {}
 
-    CVerificationResultItem(int result, const wxString& description, int index,
-                            std::unique_ptr<CCertRaw> certificate)
-        : m_result(result),
-          m_description(description),
-          m_index(index),
-          m_certificate(std::move(certificate)) {}
+    int getResult() const { return checkStatus(m_code); }
+    int getErrorCode() const { return m_code; }  // of CVerificationError
+    wxString getDescription() const { return CVerificationError::GetErrorString(m_code); }
+    int getSignaturIndex() const { return m_signature->getSignaturenNum(); }  // from 0
+    const CCertRaw* getCertificate() const { return m_signature->getSignerCert().get(); }
+    const CSignatureInfoItem& getSI() const { return *m_signature; }
+    wxString getSignerName() const;  // as the signature says, else the certificate
 
-    int getResult() const { return m_result; }
-    wxString getDescription() const { return m_description; }
-    int getSignaturIndex() const { return m_index; }  // from 0
-    const CCertRaw* getCertificate() const { return m_certificate.get(); }
+    void describe(CReportElements& report, int position, const CVerificationResultBase& document) const;
 
 private:
-    int m_result;
-    wxString m_description;
-    int m_index;
-    std::unique_ptr<CCertRaw> m_certificate;
+    int m_code;
+    std::shared_ptr<const CSignatureInfoItem> m_signature;
 };
 
 // Answer to a check of the signatures inside a document.
-class CVerificationResult : public wxObject {
+class CVerificationResult : public CVerificationResultBase {
 public:
-    CVerificationResult(int errorCode, const wxString& errorDescription)
-        : m_errorCode(errorCode), m_errorDescription(errorDescription) {}
+    CVerificationResult(const CInputDescriptor& input, bool isTiff)
+        : CVerificationResultBase(input), m_isTiff(isTiff) {}
 
+    void appendResultItem(std::unique_ptr<CVerificationResultItem> item) {
+        m_items.push_back(std::move(item));
+    }
+    const std::vector<std::unique_ptr<CVerificationResultItem>>& getResults() const { return m_items; }
+
+    // Never with an error, and never without a signature.
     bool isValid() const;
-    const std::vector<std::unique_ptr<CVerificationResultItem>>& getResults() const { return m_results; }
-    int getErrorCode() const { return m_errorCode; }
-    wxString getErrorDescription() const { return m_errorDescription; }
+    bool hasWarnings() const;
+
+    int getSignatureCount() const override { return int(m_items.size()); }
+    int getCheckStatus() const override;
+    wxString getSigtype() const override { return m_isTiff ? "TIFF" : "PDF"; }
+    int getErrorCode() const override;
+
+    void setErrorCode(int code) { m_errorCode = code; }
+    CONFIG_SETTING(wxString, getErrorDescription, setErrorDescription);
+
+protected:
+    void describe(CReportElements& report) const override;
 
 private:
-    int m_errorCode;
-    wxString m_errorDescription;
-    std::vector<std::unique_ptr<CVerificationResultItem>> m_results;
-};
-
-// Answer to a check of one signature file.
-class CDetachedVerificationResult : public wxObject {
-public:
-    CDetachedVerificationResult(int result, const wxString& description)
-        : m_result(result), m_description(description) {}
-
-    int getResult() const { return m_result; }  // 0 valid
-    wxString getDescription() const { return m_description; }
-    const CCertRaw* getCertificate() const { return m_certificate.get(); }
-
-private:
-    int m_result;
-    wxString m_description;
-    std::unique_ptr<CCertRaw> m_certificate;
+    std::vector<std::unique_ptr<CVerificationResultItem>> m_items;
+    int m_errorCode = 0;
+    bool m_isTiff;
 };
 
 }

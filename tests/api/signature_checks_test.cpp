@@ -8,6 +8,7 @@
 #include "api/cordelapi.h"
 #include "der/TokHelp.h"
 #include "tests/lab/Lab.h"
+#include "tests/lab/SignedPdf.h"
 
 namespace {
 
@@ -43,36 +44,10 @@ Checked checked(const std::function<int(char*)>& check) {
     return {result, report};
 }
 
-// A document whose signature is made by `sign` from the signed bytes, with a reference table of its own.
-std::string signedPdf(const std::string& subFilter, const std::string& entries,
-                      const std::function<Bytes(const std::string& signedBytes)>& sign,
+// The file of a document that others have signed.
+std::string signedPdf(const std::string& subFilter, const std::string& entries, const lab::Signing& sign,
                       const std::string& unsignedEntries = "") {
-    constexpr size_t room = 16'000;
-    const std::string objects[] = {
-        "<</Type/Catalog/Pages 2 0 R/AcroForm<</SigFlags 3/Fields[4 0 R]>>>>",
-        "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Annots[4 0 R]>>",
-        "<</Type/Annot/Subtype/Widget/FT/Sig/T(Signature)/Rect[0 0 0 0]/P 3 0 R/V 5 0 R>>",
-        "<</Type/Sig/Filter/Adobe.PPKLite/SubFilter/" + subFilter + entries +
-            "/ByteRange[0 1111111111 2222222222 3333333333]/Contents<" + std::string(room, '0') + ">" +
-            unsignedEntries + ">>"};
-    std::string pdf = "%PDF-1.5\n", table = "xref\n0 6\n0000000000 65535 f \n";
-    for (int i = 0; i < 5; ++i) {
-        char line[32];
-        snprintf(line, sizeof line, "%010zu 00000 n \n", pdf.size());
-        table += line;
-        pdf += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    }
-    const size_t start = pdf.size();
-    pdf += table + "trailer\n<</Root 1 0 R/Size 6>>\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
-
-    const size_t begin = pdf.find("/Contents<") + 9, end = begin + room + 2 + unsignedEntries.size();
-    char range[64];
-    snprintf(range, sizeof range, "%-10zu %-10zu %-10zu", begin, end, pdf.size() - end);
-    pdf.replace(pdf.find("1111111111"), 32, range);
-    const std::string value = CTokHelp::binToHex(sign(pdf.substr(0, begin) + pdf.substr(end)));
-    pdf.replace(begin + 1, value.size(), value);
-    return write("made.pdf", pdf);
+    return write("made.pdf", lab::signedPdf(subFilter, entries, sign, unsignedEntries));
 }
 
 Bytes cms(const std::string& content, const std::vector<std::string>& more = {}) {

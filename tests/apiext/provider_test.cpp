@@ -159,12 +159,37 @@ TEST_F(Provider, SignsPdfDocumentsWithAllTheirTexts) {
             EXPECT_NE(pdf.find(entry), pdf.npos) << kind << " " << entry;
         }
     }
+}
 
+// Certificates and answers of responders travel with the document.
+TEST_F(Provider, SignedPdfsCarryTheirProof) {
+    const wxString input = document("page.pdf", lab::onePagePdf("Hello"));
+    const std::string output = lab::get().file("proven.pdf").string();
     m_provider.SetAddDSSInformationToPDF(true);
-    const auto status =
-        m_provider.SignDocument(input, path("signed.pdf"), &descriptor, signer(lab::p256), session.get());
-    EXPECT_EQ(status.getErrorCode(), -1409);
-    EXPECT_EQ(status.getSeverity(), 4);  // no document could be signed, so the server stops
+    m_provider.SetAddCACertDSSInformationToPDF(true);
+    const int stamped = CSignatureDescriptor::PDF | CSignatureDescriptor::TIMESTAMPED;
+    const auto status = sign(input, path("proven.pdf"), stamped);
+    ASSERT_EQ(status.getErrorCode(), 0) << text::utf8(status.getErrorDescription());
+    EXPECT_TRUE(lab::pdfSignaturesValid(output));
+
+    // What the store holds, read by others: the first object of each list.
+    const std::string json = lab::run({"qpdf", "--json", output}).text;
+    const auto stream = [&](const std::string& list) {
+        const size_t at = json.find('"', json.find('[', json.find(list))) + 1;
+        const std::string number = json.substr(at, json.find(' ', at) - at);
+        const std::string content =
+            lab::run({"qpdf", "--show-object=" + number, "--filtered-stream-data", output}).text;
+        lab::writeFile(lab::get().file("stored"), platform::bytesOf(content));
+        return lab::get().file("stored").string();
+    };
+    EXPECT_EQ(lab::run({"openssl", "x509", "-noout", "-in", stream("/Certs")}).code, 0);
+    const auto answer = lab::run({"openssl", "ocsp", "-noverify", "-respin", stream("/OCSPs"), "-text"});
+    EXPECT_NE(answer.text.find("Cert Status: good"), std::string::npos) << answer.text;
+
+    // The document is signed all the same, but it isn't what was asked for.
+    const auto revoked = sign(input, path("revoked.pdf"), CSignatureDescriptor::PDF, lab::revoked);
+    EXPECT_TRUE(CVerificationError::IscrlCheckFailed(revoked.getErrorCode()));
+    EXPECT_TRUE(lab::pdfWholeAndSigned(lab::get().file("revoked.pdf")));
 }
 
 TEST_F(Provider, RefusesWhatCannotBeSigned) {

@@ -14,6 +14,7 @@
 #include "core/src/engines/TaskDescriptor.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Server.h"
+#include "tests/lab/SignedPdf.h"
 
 namespace fs = std::filesystem;
 using cordelapi::core::CSignatureDescriptor;
@@ -231,11 +232,15 @@ TEST_F(BaseEngine, FailureLeavesOlderResultsAndTheSourceAlone) {
     EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
     EXPECT_EQ(Text("in/a.pdf"), "%PDF-1.7 and no more");
 
-    // Documents that can't be examined are not handed out.
+    // Documents whose signatures don't hold are not handed out.
     m_modes->SetCheckSignature(true);
     ASSERT_EQ(Start(), EngineSuccess);
-    EXPECT_EQ(Sign("a.pdf", lab::onePagePdf("page")), EngineNoSession);
+    const std::string pdf = lab::signedPdf("adbe.pkcs7.detached", "", [](const std::string&) {
+        return platform::Bytes(100);  // no signature of these bytes
+    });
+    EXPECT_EQ(Sign("a.pdf", pdf), EngineNoSession);
     EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
+    EXPECT_EQ(Text("in/a.pdf"), pdf);
     EXPECT_EQ(m_engine.GetTotalProcessed(), 1);
     EXPECT_EQ(m_engine.GetTotalFailed(), 1);
 

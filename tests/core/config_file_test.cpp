@@ -228,7 +228,7 @@ TEST_F(ConfigFile, DeliveredFilestoreConfigurationSignsUnattended) {
     EXPECT_TRUE(config.IsAutostart());
     EXPECT_EQ(config.GetAutostartCertificateSearchStrategy(), CConfiguration::VALID_FIRST_CERT);
     EXPECT_EQ(config.GetSignatureMode()->GetPDFMode(), CSignatureModeDescriptor::PDF_SIG);
-    EXPECT_FALSE(config.GetSignatureMode()->IsCheckSignature());
+    EXPECT_TRUE(config.GetSignatureMode()->IsCheckSignature());
     EXPECT_TRUE(config.GetFilestoreProperties()->IsRecursiveSearch());
     EXPECT_EQ(config.GetFilestoreProperties()->GetOutputdir(), "@HOME@/out");
 }

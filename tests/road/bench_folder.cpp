@@ -40,8 +40,8 @@ double rawSignature() {
     return seconds;
 }
 
-void folder(benchmark::State& state) {
-    lab::Server server;
+void folder(benchmark::State& state, const char* checks) {
+    lab::Server server({{"<checksignatures>true", std::string("<checksignatures>") + checks}});
     server.start();  // makes the lab, whose cost is not the server's
     server.stop(SIGTERM);
     for (auto _ : state) {
@@ -71,5 +71,7 @@ void folder(benchmark::State& state) {
 
 }
 
-BENCHMARK(folder)->Iterations(1)->Unit(benchmark::kSecond);
+// Checking may add no more than 60 % to ms_per_document.
+BENCHMARK_CAPTURE(folder, signing, "false")->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(folder, signing_and_checking, "true")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_MAIN();

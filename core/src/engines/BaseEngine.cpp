@@ -72,7 +72,6 @@ bool CBaseEngine::ConfigureProvider() {
     m_provider->SetAddCertChainToSignature(addChain);
     m_provider->setCApath(addChain ? issuers : wxString());
 
-    m_provider->setRevocationList(nullptr);
     m_provider->SetAddDSSInformationToPDF(pdf->IsAddDSSInfos());
     m_provider->SetAddCACertDSSInformationToPDF(AddsIssuers(*pdf, m_certificate.get()));
     if (pdf->IsAddDSSInfos()) m_provider->SetDssInfosOCSPRetryCount(pdf->GetDssInfosOCSPRetryCount());

@@ -23,6 +23,7 @@ class CConfiguration;
 namespace cordelapi::core {
 class CCertRaw;
 class CSignatureProvider;
+class CVerificationResult;
 }
 
 // What all engines have in common: the signing session, its limits and counters, the settings for each kind
@@ -98,9 +99,10 @@ protected:
     // algorithm.
     bool ApplyTask(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     // Whether the signed copy is what it should be, by the kind of its signature. `source` leads to what was
-    // signed. What the check finds is logged.
+    // signed. What the check finds is logged. Remote: the signature was made elsewhere, and its time is
+    // checked as well.
     bool CheckSignedResult(const CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& settings,
-                           const wxString& source, const wxString& file);
+                           const wxString& source, const wxString& file, bool isRemote = false);
     // Replaces the target in one step, so it is never missing. One that is signed in its own place keeps its
     // owner, group and mode.
     Outcome MoveIntoPlace(const platform::Path& copy, const wxString& target, const wxString& source);
@@ -142,9 +144,7 @@ private:
     void ReopenSession();
     bool WaitWhileRunning(int seconds) const;
 
-    bool CheckSignatureFile(const wxString& source, const wxString& file);
-    bool CheckEmbeddedSignatures(const wxString& source, const wxString& file);
-    bool CheckTiffSignatures(const wxString& source, const wxString& file);
+    bool CheckDocument(const wxString& source, const cordelapi::core::CVerificationResult& answer);
 
     std::atomic<int> m_state = EngineNew;
     std::atomic<int> m_processed = 0, m_succeeded = 0, m_failed = 0;

@@ -15,19 +15,12 @@ bool Exists(const wxString& file) {
     return platform::fileFacts(cordelapi::text::path(file)).has_value();
 }
 
-CVerificationDescriptor Integrity(bool onlyLast) {
-    CVerificationDescriptor settings;
-    settings.setVerificationObject(CVerificationDescriptor::INTEGRITY);
-    settings.setCheckOnlyLastSignature(onlyLast);
-    return settings;
-}
-
 // Signer, serial number and issuer, as the messages name them.
 struct Names {
     wxString signer, serial, issuer;
     explicit Names(const CCertRaw* certificate) {
         if (!certificate) return;
-        signer = certificate->getSignerCN();
+        signer = certificate->getDisplayname();
         serial = certificate->getSerialNum();
         issuer = certificate->getIssuerCN();
     }
@@ -36,7 +29,7 @@ struct Names {
 }
 
 bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatureDescriptor& settings,
-                                    const wxString& content, const wxString& file) {
+                                    const wxString& content, const wxString& file, bool isRemote) {
     const wxString& source = task.document.getSourcefile();
     const auto log = [&](event::Severity severity, event::Module module, const wxString& about,
                          unsigned key) { m_core->LogEvent(severity, module, about, CMsg::Text(key)); };
@@ -54,66 +47,39 @@ bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatur
         return true;
     }
     log(event::Success, event::Verification, source, 10221);
-    if (embedded) return CheckEmbeddedSignatures(source, file);
-    if (settings.isTiffEmbeddedSignature()) return CheckTiffSignatures(source, file);
-    return CheckSignatureFile(content, file);
+    using Objects = CVerificationDescriptor;
+    Objects wanted;
+    wanted.setCheckOnlyLastSignature(m_config->GetSignatureMode()->IsCheckOnlyLastSignature());
+    const bool isSignedElsewhere =
+        isRemote && !settings.isTiffEmbeddedSignature() && (embedded || !settings.isTimestampedSignature());
+    wanted.setVerificationObject(isSignedElsewhere ? Objects::INTEGRITY | Objects::TIME : Objects::INTEGRITY);
+    if (embedded)
+        return CheckDocument(source, *m_provider->CheckEmbeddedSignatures(CInputDescriptor(file), wanted));
+    if (settings.isTiffEmbeddedSignature())
+        return CheckDocument(source, *m_provider->CheckTiffSignatures(CInputDescriptor(file), wanted));
+
+    const auto answer = m_provider->CheckDetachedSignature(CInputDescriptor(content, file), wanted);
+    const bool isValid = answer->getResult() == CHECK_VALID;
+    const Names names(answer->getCertificate());
+    m_core->LogEvent(isValid ? event::Success : event::Error, event::Verification, file,
+                     isValid ? CMsg::Format(10301, names.signer, names.serial, names.issuer)
+                             : CMsg::Format(10300, answer->getDescription()));
+    return isValid;
 }
 
-bool CBaseEngine::CheckSignatureFile(const wxString& source, const wxString& file) {
-    const auto answer = m_provider->CheckDetachedSignature(
-        CInputDescriptor(source, file), Integrity(m_config->GetSignatureMode()->IsCheckOnlyLastSignature()));
-    const auto log = [&](event::Severity severity, const wxString& message) {
-        m_core->LogEvent(severity, event::Verification, file, message);
-    };
-    if (!answer) {
-        log(event::Error, CMsg::Text(10299));
-    } else if (answer->getResult() != 0) {
-        log(event::Error, CMsg::Format(10300, answer->getDescription()));
-    } else {
-        const Names names(answer->getCertificate());
-        log(event::Success, CMsg::Format(10301, names.signer, names.serial, names.issuer));
-        return true;
-    }
-    return false;
-}
-
-bool CBaseEngine::CheckEmbeddedSignatures(const wxString& source, const wxString& file) {
-    const auto answer = m_provider->CheckEmbeddedSignatures(
-        CInputDescriptor(file), Integrity(m_config->GetSignatureMode()->IsCheckOnlyLastSignature()));
+bool CBaseEngine::CheckDocument(const wxString& source, const CVerificationResult& answer) {
     const auto log = [&](event::Severity severity, const wxString& message) {
         m_core->LogEvent(severity, event::Verification, source, message);
     };
-    if (!answer) {
-        log(event::Error, CMsg::Text(10299));
-        return false;
-    }
-    if (answer->getResults().empty())
-        log(event::Error, CMsg::Format(10300, wxString::Format("%s [%d]", answer->getErrorDescription(),
-                                                               answer->getErrorCode())));
-    for (const auto& item : answer->getResults()) {
+    if (const wxString reason = answer.getErrorDescription(); !reason.empty() || answer.getResults().empty())
+        log(event::Error, CMsg::Format(10300, wxString::Format("%s [%d]", reason, answer.getErrorCode())));
+    for (const auto& item : answer.getResults()) {
         const int number = item->getSignaturIndex() + 1;
         const Names names(item->getCertificate());
-        if (item->getResult() == CVerificationResultItem::INVALID)
+        if (item->getResult() == CHECK_INVALID)
             log(event::Error, CMsg::Format(10406, number, item->getDescription()));
         else
             log(event::Success, CMsg::Format(10407, number, names.signer, names.serial, names.issuer));
     }
-    return answer->isValid();
-}
-
-bool CBaseEngine::CheckTiffSignatures(const wxString& source, const wxString& file) {
-    const auto answer = m_provider->CheckTiffSignatures(
-        CInputDescriptor(file), Integrity(m_config->GetSignatureMode()->IsCheckOnlyLastSignature()));
-    const auto log = [&](event::Severity severity, const wxString& message) {
-        m_core->LogEvent(severity, event::Verification, source, message);
-    };
-    if (!answer || !answer->isValid()) {
-        log(event::Error, CMsg::Text(10299));
-        return false;
-    }
-    for (const auto& item : answer->getResults()) {
-        const Names names(item->getCertificate());
-        log(event::Success, CMsg::Format(10301, names.signer, names.serial, names.issuer));
-    }
-    return true;
+    return answer.isValid();
 }

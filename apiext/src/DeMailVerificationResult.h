@@ -1,0 +1,86 @@
+#pragma once
+
+#include <vector>
+
+#include "apiext/src/MailBoxItem.h"
+#include "apiext/src/VerificationResult.h"
+
+namespace cordelapi::core {
+
+// Answer to a check of a De-Mail message: whether it keeps the rules, and whether its provider has signed it.
+class CDeMailVerificationResult : public CVerificationResultBase {
+public:
+    // The signature is null when the message has none that could be read.
+    CDeMailVerificationResult(const CInputDescriptor& input, int signatureCode, int deMailCode,
+                              std::shared_ptr<const CSignatureInfoItem> signature)
+        : CVerificationResultBase(input),
+          m_signatureCode(signatureCode),
+          m_deMailCode(deMailCode),
+          m_signature(std::move(signature)) {}
+
+    int getResult() const;
+    int getDeMailErrorCode() const { return m_deMailCode; }
+    bool getIsDeMail() const {
+        return !CVerificationError::hasCode(m_deMailCode, CVerificationError::NO_DEMAIL);
+    }
+    wxString getDescription() const { return CVerificationError::GetErrorString(m_signatureCode); }
+    wxString getDeMailDescription() const { return CVerificationError::GetDeMailErrorString(m_deMailCode); }
+    wxString getAllDescription() const;
+    const CCertRaw* getCertificate() const {
+        return m_signature ? m_signature->getSignerCert().get() : nullptr;
+    }
+
+    int getSignatureCount() const override { return m_signature ? 1 : 0; }
+    int getCheckStatus() const override { return getResult(); }
+    wxString getSigtype() const override { return getMailBoxItem() ? "DeMail.MailBox" : "DeMail"; }
+    int getErrorCode() const override { return orAppError(m_signatureCode); }
+
+    // Headers that the report shows, in any letter case; others are left out.
+    void appendDeMailHeader(const wxString& name, const wxString& value);
+    wxString getDeMailHeader(const wxString& name) const;
+
+    CONFIG_SETTING(std::optional<CMailBoxItem>, getMailBoxItem, setMailBoxItem);  // none: a whole file
+    CONFIG_SETTING(wxString, getDeMailVersion, setDeMailVersion);
+    CONFIG_SETTING(wxString, getDeMailDate, setDeMailDate);  // as the message says
+    CONFIG_SETTING(bool, getDeMailMustBeSigned, setDeMailMustBeSigned, false);
+    // The digests in the message and those of its content, in hexadecimal.
+    CONFIG_SETTING(wxString, getHashAlgo, setHashAlgo);
+    CONFIG_SETTING(wxString, getBodyHash, setBodyHash);
+    CONFIG_SETTING(wxString, getCalculatedBodyHash, setCalculatedBodyHash);
+    CONFIG_SETTING(wxString, getHeaderHash, setHeaderHash);
+    CONFIG_SETTING(wxString, getCalculatedHeaderHash, setCalculatedHeaderHash);
+
+protected:
+    void describe(CReportElements& report) const override;
+
+private:
+    friend class CMailBoxVerificationResult;
+    int m_signatureCode;
+    int m_deMailCode;
+    std::shared_ptr<const CSignatureInfoItem> m_signature;
+    std::vector<std::pair<wxString, wxString>> m_headers;
+};
+
+// Answer to a check of a mailbox file: one result for each message.
+class CMailBoxVerificationResult : public CVerificationResultBase {
+public:
+    using CVerificationResultBase::CVerificationResultBase;
+
+    void addResultItem(std::unique_ptr<CDeMailVerificationResult> item) {
+        m_items.push_back(std::move(item));
+    }
+    const std::vector<std::unique_ptr<CDeMailVerificationResult>>& getResultItems() const { return m_items; }
+
+    int getSignatureCount() const override { return int(m_items.size()); }
+    int getCheckStatus() const override;  // the worst of all messages
+    wxString getSigtype() const override { return "MAILBOX"; }
+    int getErrorCode() const override;
+
+protected:
+    void describe(CReportElements& report) const override;
+
+private:
+    std::vector<std::unique_ptr<CDeMailVerificationResult>> m_items;
+};
+
+}

@@ -1,0 +1,103 @@
+#include "apiext/src/Pkcs7Info.h"
+
+#include <algorithm>
+
+#include "apiext/src/FlatApi.h"
+#include "apiext/src/VerificationError.h"
+#include "crypto/Hash.h"
+#include "der/TstInfo.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+using CordelCrypto::CPKCS7;
+using platform::Bytes;
+using platform::ByteView;
+
+const char signedData[] = "1.2.840.113549.1.7.2";
+const char tstInfo[] = "1.2.840.113549.1.9.16.1.4";
+const char attributeCertificate[] = "2.5.4.58";
+const char timeStampToken[] = "1.2.840.113549.1.9.16.2.14";
+const char pss[] = "1.2.840.113549.1.1.10";
+
+wxDateTime fromSeconds(int64_t seconds) {
+    return wxDateTime(wxLongLong(seconds * 1000));
+}
+
+}
+
+CPkcs7info::CPkcs7info(Bytes message, bool ssl, const wxString& caPath)
+    : m_bytes(std::move(message)),
+      m_der(CPKCS7::FindTimestamp(m_bytes)),
+      m_error(CVerificationError::UNREADABLE_MESSAGE) {
+    auto read = platform::readCms(m_der);
+    if (!read || read->type != signedData || read->signers.empty() || read->certificates.empty()) return;
+    m_message = std::move(*read);
+    m_error = 0;
+    m_isTimeStamp = m_message.contentType == tstInfo;
+
+    const auto add = [&](ByteView der) {
+        m_attributeCerts.emplace_back(der, CCertRaw::ATTRIBUTE, ssl, caPath);
+    };
+    for (const Bytes& der : m_message.attributeCertificates) add(der);
+    for (const auto& attribute : m_message.signers[0].signedAttributes)
+        if (attribute.oid == attributeCertificate && !attribute.values.empty()) add(attribute.values[0]);
+    const ByteView signer = platform::signerCertificate(m_message, 0);
+    if (!signer.empty()) m_signer = std::make_shared<CCertRaw>(signer, CCertRaw::CERT, ssl, caPath);
+    readTime(ssl);
+}
+
+void CPkcs7info::readTime(bool ssl) {
+    const auto sslTime = ssl && !m_isTimeStamp ? apiSSL().sslPKCS7_GetSigningTime : nullptr;
+    m_signingTime =
+        fromSeconds(sslTime         ? sslTime(m_der.data(), uint32_t(m_der.size()), &m_timeFromStamp)
+                    : m_isTimeStamp ? CPKCS7::GetTimestampDateTime(m_message.content.value_or(ByteView()))
+                                    : CPKCS7::GetSigningTime(m_der));
+}
+
+bool CPkcs7info::isRSASSA_PSS() const {
+    return m_error == 0 && m_message.signers[0].signatureOid == pss;
+}
+
+int CPkcs7info::getDigestAlgo() const {
+    return m_error == 0 ? CordelCrypto::CHash::getHashAlgo(m_message.signers[0].digestOid) : 0;
+}
+
+Bytes CPkcs7info::getTimeStamp() const {
+    if (m_error != 0) return {};
+    for (const auto& attribute : m_message.signers[0].unsignedAttributes)
+        if (attribute.oid == timeStampToken && !attribute.values.empty())
+            return {attribute.values[0].begin(), attribute.values[0].end()};
+    return {};
+}
+
+SignedHash CPkcs7info::getSignedHash(bool contentIsHash) const {
+    if (m_error != 0) return {};
+    const ByteView content = m_message.content.value_or(ByteView());
+    if (contentIsHash) return {platform::HashAlg::sha1, {content.begin(), content.end()}};
+    if (m_isTimeStamp) {
+        const CAsn1_TSTInfo info(content);
+        const CAsn1_MessageImprint* imprint = info.getMessageImprint();
+        const auto algorithm =
+            imprint ? platform::hashAlgByOid(imprint->getHashAlgorithmOID()) : std::nullopt;
+        if (!algorithm) return {};
+        const ByteView hash = imprint->getHashedMessage();
+        return {*algorithm, {hash.begin(), hash.end()}};
+    }
+    return {platform::hashAlgByOid(m_message.signers[0].digestOid).value_or(platform::HashAlg::sha256),
+            CPKCS7::GetHash(m_message)};
+}
+
+bool CPkcs7info::fits(const CPKCS7::Digests& digestOfDocument, bool contentIsHash) const {
+    if (m_error != 0) return false;
+    if (!contentIsHash && !m_isTimeStamp) return CPKCS7::VerifyContent(m_message, digestOfDocument);
+    // The message signs its own content, and that speaks of the document.
+    const SignedHash stated = getSignedHash(contentIsHash);
+    return !stated.value.empty() && stated.value == digestOfDocument(stated.algorithm) &&
+           CPKCS7::VerifyContent(m_message, [&](platform::HashAlg algorithm) {
+               return platform::digest(algorithm, *m_message.content);
+           });
+}
+
+}

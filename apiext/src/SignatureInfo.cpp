@@ -1,0 +1,252 @@
+#include "apiext/src/SignatureInfo.h"
+
+#include <map>
+
+#include "apiext/src/Text.h"
+#include "apiext/src/VerificationError.h"
+#include "crypto/Hash.h"
+#include "demail/CordelDemail.h"
+#include "der/Asn1.h"
+#include "der/TokHelp.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfError.h"
+#include "pdf/PdfHelper.h"
+#include "platform/Files.h"
+#include "platform/PrefixDigests.h"
+#include "tiff/Tiff.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+using CordelCrypto::CHash;
+using CordelCrypto::CPKCS7;
+using platform::Bytes;
+using platform::bytesOf;
+using platform::ByteView;
+using platform::HashAlg;
+
+constexpr auto noDocument = int(0x84000000);
+constexpr auto noDeMailSignature = int(0x40004000);
+
+// A document is hashed once for each algorithm, however often its digest is needed.
+CPKCS7::Digests remembered(CPKCS7::Digests compute) {
+    return [compute = std::move(compute), known = std::map<HashAlg, Bytes>()](HashAlg algorithm) mutable {
+        const auto found = known.find(algorithm);
+        return found != known.end() ? found->second
+                                    : known.emplace(algorithm, compute(algorithm)).first->second;
+    };
+}
+
+CPKCS7::Digests digestsOf(ByteView content) {
+    return remembered([content](HashAlg algorithm) { return platform::digest(algorithm, content); });
+}
+
+CSignatureInfoItem::Type typeOf(const wxString& subFilter) {
+    const struct {
+        const char* name;
+        CSignatureInfoItem::Type type;
+    } types[] = {{"adbe.x509.rsa_sha1", CSignatureInfoItem::PDF_PKCS1},
+                 {"etsi.cades.detached", CSignatureInfoItem::PDF_CADES},
+                 {"adbe.pkcs7.sha1", CSignatureInfoItem::PDF_PKCS7_SHA1}};
+    for (const auto& known : types)
+        if (subFilter.Lower().Contains(known.name)) return known.type;
+    return CSignatureInfoItem::PDF_PKCS7;
+}
+
+wxDateTime fromSeconds(int64_t seconds) {
+    return wxDateTime(wxLongLong(seconds * 1000));
+}
+
+bool isSet(const wxDateTime& time) {
+    return time.IsValid() && time.GetValue() != 0;
+}
+
+}
+
+void CSignatureInfoItem::takeMessage(Bytes message, const CVerificationDescriptor& settings) {
+    auto read =
+        std::make_unique<CPkcs7info>(std::move(message), settings.isSSLActive(), settings.getSslCaPath());
+    if (read->getError() != 0) return;
+    m_pkcs7 = std::move(read);
+    m_signer = m_pkcs7->getSignerCert();
+    m_digestAlgo = m_pkcs7->getDigestAlgo();
+}
+
+void CSignatureInfoItem::compareWith(const CPKCS7::Digests& digestOfDocument) {
+    if (!m_pkcs7) return;
+    const bool contentIsHash = m_type == PDF_PKCS7_SHA1;
+    const SignedHash stated = m_pkcs7->getSignedHash(contentIsHash);
+    m_signedHash = CASN1::toHex(stated.value);
+    m_calculatedHash = CASN1::toHex(digestOfDocument(stated.algorithm));
+    m_intact = m_pkcs7->fits(digestOfDocument, contentIsHash);
+}
+
+void CSignatureInfoItem::takeSignature(ByteView signature, ByteView certificate,
+                                       const CVerificationDescriptor& settings,
+                                       const CPKCS7::Digests& digestOfDocument) {
+    if (certificate.empty()) return;
+    m_signer = std::make_shared<CCertRaw>(certificate, CCertRaw::CERT, settings.isSSLActive(),
+                                          settings.getSslCaPath());
+    const auto stated = CPKCS7::GetHashFromPKCS1Signature(signature, certificate);
+    if (!stated) return;
+    m_digestAlgo = stated->algorithm;
+    for (const HashAlg algorithm : {HashAlg::sha1, HashAlg::sha256, HashAlg::sha384, HashAlg::sha512,
+                                    HashAlg::ripemd160, HashAlg::md5}) {
+        if (CHash::getHashAlgo(platform::hashOid(algorithm)) != stated->algorithm) continue;
+        const Bytes calculated = digestOfDocument(algorithm);
+        m_signedHash = CASN1::toHex(stated->hash);
+        m_calculatedHash = CASN1::toHex(calculated);
+        m_intact = stated->hash == calculated;
+    }
+}
+
+wxDateTime CSignatureInfoItem::getDate() const {
+    if (m_pkcs7 && isSet(m_pkcs7->getSigningTime())) return m_pkcs7->getSigningTime();
+    if (!m_embedded) return m_fileDate;
+    return fromSeconds(CPdfHelper::AdobeDateString2Time(text::latin1(m_dateText)).value_or(0));
+}
+
+wxString CSignatureInfoItem::getDateString() const {
+    constexpr size_t withoutZone = 16;
+    if (m_dateText.length() >= withoutZone) return m_dateText;
+    const wxDateTime time = getDate();
+    return isSet(time) ? time.Format("D:%Y%m%d%H%M%S+00'00'", wxDateTime::UTC) : wxString();
+}
+
+bool CSignatureInfoItem::CheckPerson() const {
+    if (m_signerName.empty()) return true;
+    // Signatures of ours carry the name in ISO-8859-1.
+    const auto comparable = [](const wxString& name) { return text::fromLatin1(text::latin1(name)); };
+    return m_signer && comparable(m_signerName).IsSameAs(comparable(m_signer->getDisplayname()), false);
+}
+
+bool CSignatureInfoItem::CheckTime(const wxDateTime& time) const {
+    return m_signer && m_signer->isValidSigningTime(time.IsValid() ? time : getDate());
+}
+
+CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDescriptor& settings) {
+    CSignatureInfo found;
+    CPdf pdf;
+    found.m_error = pdf.Open(text::path(file));
+    if (found.m_error != 0) return found;
+    platform::PrefixDigests digests(bytesOf(pdf.GetContent()));
+    const int count = pdf.PdfGetNumSignatures();
+    for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
+        const auto entry = [&](CPdf::SignatureField field) {
+            std::string value;
+            pdf.GetSignatureField(i, field, value);
+            CTokHelp::unescapeLiteralString(value);
+            return text::fromBytes(value);
+        };
+        const wxString subFilter = entry(CPdf::SUBFILTER);
+        const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(typeOf(subFilter)));
+        item->m_number = i;
+        item->m_embedded = true;
+        item->m_subFilter = subFilter;
+        item->m_reason = entry(CPdf::REASON);
+        item->m_location = entry(CPdf::LOCATION);
+        item->m_dateText = entry(CPdf::DATE);
+        item->m_signerContact = entry(CPdf::CONTACTINFO);
+        item->m_signerName = entry(CPdf::NAME);
+
+        std::array<std::string_view, 2> covered;
+        if (pdf.GetSignatureBlob(i, covered) != 0) {
+            found.m_error = PdfError::badRanges;
+        } else {
+            const auto digestOfDocument = remembered([&](HashAlg algorithm) {
+                return digests.digest(algorithm, covered[0].size(), bytesOf(covered[1]));
+            });
+            std::string value;
+            if (item->m_type != CSignatureInfoItem::PDF_PKCS1) {
+                if (pdf.GetSignaturePKCS7(i, value) == 0)
+                    item->takeMessage(Bytes(value.begin(), value.end()), settings);
+                item->compareWith(digestOfDocument);
+            } else if (std::string certificate; pdf.GetSignaturePKCS1(i, value) == 0 &&
+                                                pdf.GetSignaturePKCS1Cert(i, 0, certificate) == 0) {
+                item->takeSignature(CASN1::Cursor(bytesOf(value)).content(), bytesOf(certificate), settings,
+                                    digestOfDocument);
+            }
+            const std::string_view content = pdf.GetContent();
+            item->m_coversDoc = covered[1].data() + covered[1].size() == content.data() + content.size();
+            found.m_items.push_back(item);
+        }
+    }
+    return found;
+}
+
+CSignatureInfo CSignatureInfo::ofTiff(const wxString& file, const CVerificationDescriptor& settings) {
+    CSignatureInfo found;
+    CTiff tiff(text::path(file));
+    const int count = tiff.isValid() ? tiff.getSignatureCount() : 0;
+    for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
+        CPieces signature, data;
+        found.m_error = tiff.getSignature(uint32_t(i), signature);
+        if (found.m_error == 0) found.m_error = tiff.getSignedData(uint32_t(i), data);
+        if (found.m_error != 0) return found;
+        const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(CSignatureInfoItem::TIFF));
+        item->m_number = i;
+        item->takeMessage(signature.joined(), settings);
+        item->compareWith(
+            remembered([&](HashAlg algorithm) { return platform::digestPieces(algorithm, data.views()); }));
+        found.m_items.push_back(item);
+    }
+    return found;
+}
+
+CSignatureInfo CSignatureInfo::ofFile(const wxString& document, const wxString& signature,
+                                      const CVerificationDescriptor& settings) {
+    CSignatureInfo found;
+    const std::string documentPath = text::path(document), path = text::path(signature);
+    auto message = platform::readFile(path);
+    if (!message) {
+        found.m_error = noDocument;
+        return found;
+    }
+    const bool isDocument = !message->empty() && platform::isSameFile(documentPath, path);
+    const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(CSignatureInfoItem::DETACHED));
+    if (const auto facts = platform::fileFacts(path)) item->m_fileDate = fromSeconds(facts->created);
+    item->takeMessage(std::move(*message), settings);
+    const auto content = item->m_pkcs7 ? item->m_pkcs7->getContent() : std::nullopt;
+    if (isDocument && content && !item->m_pkcs7->isTimeStamp()) {
+        item->m_type = CSignatureInfoItem::ENVELOPED;
+        item->compareWith(digestsOf(*content));
+    } else if (platform::isReadable(documentPath)) {
+        // Piece by piece, since the document may be larger than the memory.
+        item->compareWith(remembered([&](HashAlg algorithm) {
+            return CHash::hashFile(documentPath, CHash::getHashAlgo(platform::hashOid(algorithm)))
+                .value_or(Bytes());
+        }));
+    } else {
+        found.m_error = noDocument;
+        return found;
+    }
+    found.m_items.push_back(item);
+    return found;
+}
+
+CSignatureInfo CSignatureInfo::ofDeMail(const wxString& file, const CMailBoxItem* part,
+                                        const CVerificationDescriptor& settings) {
+    CSignatureInfo found;
+    const auto message =
+        part && part->isRange()
+            ? CCordelDemail::LoadDeMail(text::path(file), part->getPartBegin(), part->getPartEnd()).message
+            : CCordelDemail::LoadDeMail(text::path(file)).message;
+    if (!message || !message->getIsSigned()) {
+        found.m_error = noDeMailSignature;
+        return found;
+    }
+    const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(CSignatureInfoItem::DEMAIL));
+    // Such a signature names no time; the message does.
+    wxString::const_iterator end;
+    if (!item->m_fileDate.ParseRfc822Date(text::fromBytes(message->getDeMailDate()), &end))
+        item->m_fileDate = wxDateTime::Now();
+    const std::string signature = message->getSignatureOrHeaderHash(),
+                      certificate = message->getSignerCertificate();
+    item->takeSignature(bytesOf(signature), bytesOf(certificate), settings,
+                        digestsOf(bytesOf(message->getHeaderDataToHash())));
+    found.m_items.push_back(item);
+    return found;
+}
+
+}

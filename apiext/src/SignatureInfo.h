@@ -1,0 +1,108 @@
+#pragma once
+
+#include <wx/datetime.h>
+#include <wx/string.h>
+
+#include <memory>
+#include <vector>
+
+#include "apiext/src/CertRaw.h"
+#include "apiext/src/MailBoxItem.h"
+#include "apiext/src/Pkcs7Info.h"
+#include "apiext/src/VerifySettings.h"
+
+namespace cordelapi::core {
+
+// One signature of a document: who made it, when, and whether it belongs to what it covers.
+class CSignatureInfoItem {
+public:
+    enum Type {
+        PDF_PKCS7 = 1,
+        DETACHED = 2,
+        PDF_PKCS1 = 4,       // a bare RSA signature beside its certificate
+        PDF_PKCS7_SHA1 = 5,  // the message holds a SHA-1 value of the document
+        ENVELOPED = 7,       // the message holds the document
+        TIFF = 8,
+        DEMAIL = 9,  // judged by the flat signing API
+        PDF_CADES = 10
+    };
+
+    int getSigType() const { return m_type; }
+    int getSignaturenNum() const { return m_number; }  // from 0
+    bool isEmbedded() const { return m_embedded; }
+    bool sigCoversDoc() const { return m_coversDoc; }
+
+    const CPkcs7info* getPkcs7Info() const { return m_pkcs7.get(); }  // null: unreadable, or a bare signature
+    // Null when it isn't with the signature.
+    const std::shared_ptr<CCertRaw>& getSignerCert() const { return m_signer; }
+    int getDigestAlgo() const { return m_digestAlgo; }  // by HashNumber, 0 unknown
+    bool isRSASSA_PSS() const { return m_pkcs7 && m_pkcs7->isRSASSA_PSS(); }
+
+    // What the dictionary of a PDF signature says.
+    wxString getReason() const { return m_reason; }
+    wxString getLocation() const { return m_location; }
+    wxString getSignername() const { return m_signerName; }
+    wxString getSignercontact() const { return m_signerContact; }
+    wxString getSubFilter() const { return m_subFilter; }
+    wxString getDateString() const;  // "D:20200615120000+02'00'"; without one, the time of signing
+
+    // What the signature says, else the PDF or the file's own date.
+    wxDateTime getDate() const;
+    bool isDateFromTimestamp() const { return m_pkcs7 && m_pkcs7->isTimestampSigningTime(); }
+
+    // Upper-case hexadecimal.
+    wxString getSignedHashStr() const { return m_signedHash; }
+    wxString getCalculatedHashStr() const { return m_calculatedHash; }
+
+    bool CheckIntegrity() const { return m_intact; }
+    bool CheckPerson() const;  // passes without a name to compare
+    // Whether the signer's certificate was valid when he signed, or at another time.
+    bool CheckTime(const wxDateTime& time = wxDateTime()) const;
+
+private:
+    friend class CSignatureInfo;
+    explicit CSignatureInfoItem(Type type) : m_type(type) {}
+    void takeMessage(platform::Bytes message, const CVerificationDescriptor& settings);
+    void compareWith(const CordelCrypto::CPKCS7::Digests& digestOfDocument);
+    void takeSignature(platform::ByteView signature, platform::ByteView certificate,
+                       const CVerificationDescriptor& settings,
+                       const CordelCrypto::CPKCS7::Digests& digestOfDocument);
+
+    Type m_type;
+    int m_number = 0;
+    bool m_embedded = false;
+    bool m_coversDoc = true;
+    std::unique_ptr<CPkcs7info> m_pkcs7;
+    std::shared_ptr<CCertRaw> m_signer;
+    int m_digestAlgo = 0;
+    wxString m_reason, m_location, m_signerName, m_signerContact, m_subFilter, m_dateText;
+    wxDateTime m_fileDate{time_t(0)};  // of the signature file, or of the message
+    wxString m_signedHash, m_calculatedHash;
+    bool m_intact = false;
+};
+
+// The signatures of one document, read in one go. The unreadable ones are left out, and leave their error.
+class CSignatureInfo {
+public:
+    using Items = std::vector<std::shared_ptr<const CSignatureInfoItem>>;
+
+    // The settings choose the last signature only, and the flavour that handles certificates.
+    static CSignatureInfo ofPdf(const wxString& file, const CVerificationDescriptor& settings);
+    static CSignatureInfo ofTiff(const wxString& file, const CVerificationDescriptor& settings);
+    // A signature or time stamp in a file of its own, which may hold the document as well: then both names
+    // are the same.
+    static CSignatureInfo ofFile(const wxString& document, const wxString& signature,
+                                 const CVerificationDescriptor& settings);
+    // The message of the part, or the whole file.
+    static CSignatureInfo ofDeMail(const wxString& file, const CMailBoxItem* part,
+                                   const CVerificationDescriptor& settings);
+
+    const Items& getSignatures() const { return m_items; }
+    int getError() const { return m_error; }
+
+private:
+    Items m_items;
+    int m_error = 0;
+};
+
+}

@@ -1,0 +1,103 @@
+// Validation data in signed PDFs: they carry the proof of their certificates for as long as they are kept.
+#include "apiext/src/FlatApi.h"
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
+#include "der/TokHelp.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+using Settings = CVerificationDescriptor;
+
+const platform::Logger logger("CordelAPIExt.CSignatureProvider");
+
+constexpr int nothingFound = -1409;
+
+platform::Bytes bytesOf(const CCertRaw& certificate) {
+    return {certificate.der().begin(), certificate.der().end()};
+}
+
+// The certificate with the answer that vouches for it, and whoever gave that answer.
+void collect(const CCertRaw& certificate, CDSSCertItemList& items) {
+    const CRevokation* found = certificate.getRevokation();
+    if (!found || found->getResponseLength() == 0) return;
+    const platform::Bytes response(found->getResponseBlob(),
+                                   found->getResponseBlob() + found->getResponseLength());
+    CDSSCertItem& item = items.emplace_back();
+    item.certificate = bytesOf(certificate);
+    (found->getSource() == CRevokation::OCSPSTORE ? item.ocspResponse : item.crl) = response;
+    if (found->getResponseCert()) items.push_back({.certificate = bytesOf(*found->getResponseCert())});
+}
+
+// Who has time-stamped the last signature; null without a time stamp.
+std::shared_ptr<CCertRaw> lastTimeStamper(const wxString& file) {
+    Settings settings;
+    settings.setCheckOnlyLastSignature(true);
+    const CSignatureInfo found = CSignatureInfo::ofPdf(file, settings);
+    const auto* message = found.getSignatures().empty() ? nullptr : found.getSignatures()[0]->getPkcs7Info();
+    if (!message) return nullptr;
+    return CPkcs7info(message->getTimeStamp(), false, "").getSignerCert();
+}
+
+std::unique_ptr<CCertRaw> issuerOf(const CCertRaw& certificate, const CSignSession* session) {
+    if (!session || session->getCertificateChainListSize() == 0) return CCertRaw::GetCaCert(&certificate);
+    const auto& first = session->getCertificateChainList().front();
+    return std::make_unique<CCertRaw>(std::span(first.data, size_t(first.length)), CCertRaw::CERT,
+                                      certificate.getSSLActive(), certificate.getSSLCaPath());
+}
+
+}
+
+CSignatureStatus CSignatureProvider::AppendDSSInformationToPDF(const wxString& inputFile,
+                                                               const wxString& outputFile,
+                                                               const CDSSCertItemList& items) const {
+    if (items.empty()) return status(CSignatureStatus::SUCCESS);
+    const auto append = api().PDFAppendDSS;
+    if (!append) return status(CSignatureStatus::NOT_AVAILABLE);
+    std::vector<pdf_dss_struct> entries;
+    for (const CDSSCertItem& item : items)
+        entries.push_back({item.signatureIndex, base64_encode(item.certificate),
+                           base64_encode(item.ocspResponse), base64_encode(item.crl)});
+    return status(append(text::path(inputFile).c_str(), text::path(outputFile).c_str(), entries.data(),
+                         int(entries.size()), true));
+}
+
+CSignatureStatus CSignatureProvider::addValidationData(const SignedPdf& pdf) const {
+    const platform::LogScope scope(logger, "addValidationData");
+    Settings settings;
+    settings.setSSLActive(pdf.signer.getSSLActive());
+    settings.setSslCaPath(getCApath());
+    settings.setVerificationMethod(Settings::OCSP);
+    settings.setVerificationObject(Settings::INTEGRITY | Settings::TIME | Settings::REVOCATION);
+    // Answers that came a moment ago will do.
+    const wxDateTime time = pdf.signingTime - wxTimeSpan::Seconds(m_revocations.getValitidy());
+
+    CDSSCertItemList items;
+    const auto check = [&](const CCertRaw& certificate) {
+        auto checked = CheckCertificateAt(CInputDescriptor(""), certificate, settings, time,
+                                          GetDssInfosOCSPRetryCount());
+        if (checked->getCheckStatus() == CHECK_VALID) collect(*checked->getCertificate(), items);
+        return checked;
+    };
+    auto checked = check(pdf.signer);
+    if (checked->getCheckStatus() == CHECK_VALID && IsAddCACertDSSInformationToPDF()) {
+        const auto issuer = issuerOf(pdf.signer, pdf.session);
+        if (issuer && !issuer->isSelfsigned()) checked = check(*issuer);
+    }
+    if (items.empty()) {
+        logger.error("AppendDSSInformationToPDF: No DSS Information found!");
+        const int code = checked->getErrorCode();
+        CSignatureStatus none = status(code ? code : nothingFound);
+        if (code) none.setErrorDescription(checked->getDescription());
+        return none;
+    }
+    if (const auto stamper = lastTimeStamper(pdf.file)) items.push_back({.certificate = bytesOf(*stamper)});
+
+    // Beside the signed file, which stays as it is until the new one is whole.
+    return AppendDSSInformationToPDF(pdf.file, pdf.file, items);
+}
+
+}

@@ -1,0 +1,177 @@
+// Checks of signatures and certificates.
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+using Error = CVerificationError;
+using Settings = CVerificationDescriptor;
+
+const platform::Logger logger("CordelAPIExt.CSignatureProvider");
+
+}
+
+void CSignatureProvider::attachTo(CVerificationResultBase& result, const Settings& settings) const {
+    result.AttachErrorCodeResolver(m_errorCodes);
+    result.AttachAlgorithmSuitability(m_suitability);
+    result.AttachTrustedCertList(m_trustedCerts);
+    result.setSettings(settings);
+    result.setClient(m_clientName);
+    result.setHost(m_hostName);
+    result.setUserID(m_userID);
+}
+
+int CSignatureProvider::checkSignature(const CSignatureInfoItem& signature, const Settings& settings) const {
+    const auto& signer = signature.getSignerCert();
+    if (!signer) return int(Error::INTEGRITY_WRONG);
+    const wxDateTime time = signature.getDate();
+    uint32_t code = 0;
+    if (settings.hasVerificationObject(Settings::INTEGRITY) && !signature.CheckIntegrity())
+        code |= Error::INTEGRITY_WRONG;
+    if (settings.hasVerificationObject(Settings::SIGNER_NAME) && !signature.CheckPerson())
+        code |= Error::NAME_WRONG;
+    if (settings.hasVerificationObject(Settings::CHAIN))
+        code |= uint32_t(signer->CheckChain(settings.getVerificationModel(), time, m_trustedCerts));
+    if (settings.hasVerificationObject(Settings::TIME) && !signature.CheckTime())
+        code |= Error::SIGNED_NOT_IN_TIME;
+    if (settings.hasVerificationObject(Settings::REVOCATION))
+        code |= uint32_t(checkCertRevocation(*signer, settings, time));
+    return int(code);
+}
+
+int CSignatureProvider::checkCertRevocation(CCertRaw& certificate, const Settings& settings,
+                                            const wxDateTime& signingTime) const {
+    if (certificate.isSelfsigned()) return int(Error::SELF_SIGNED);
+    const std::lock_guard lock(
+        m_revocationsInUse);  // not the lock of signing: a responder may keep us waiting
+    certificate.setRevocationList(&m_revocations);
+    certificate.setSignatureTime(signingTime);
+    wxDateTime revoked(time_t(0));
+    const int result =
+        certificate.CheckRevocation({.method = settings.getVerificationMethod(),
+                                     .url = settings.getRevocationCheckURL(certificate.getIssuerCN()),
+                                     .user = settings.getAuthUser(),
+                                     .password = settings.getAuthPassword(),
+                                     .domain = settings.getAuthDomain(),
+                                     .timeout = settings.getTimeOut(),
+                                     .noOpenSSL = IsUseProxy(),
+                                     .fallbackMethod = settings.getOcspFallBackVerificationMethod(),
+                                     .proxy = IsUseProxy() ? GetCRLProxy() : wxString()},
+                                    &revoked);
+    certificate.setRevocationList(nullptr);
+    const bool isKnown = revoked.IsValid() && revoked.GetValue() != 0;
+    const bool isRevoked =
+        uint32_t(result) == Error::REVOKED || uint32_t(result) == Error::REVOKED_AFTER_SIGN;
+    if (!isRevoked && (result != 0 || !isKnown)) return result;
+    return int(isKnown && revoked >= signingTime ? Error::REVOKED_AFTER_SIGN : Error::REVOKED);
+}
+
+std::unique_ptr<CVerificationResult> CSignatureProvider::checkDocument(const CInputDescriptor& input,
+                                                                       const Settings& settings,
+                                                                       bool isTiff) const {
+    auto result = std::make_unique<CVerificationResult>(input, isTiff);
+    attachTo(*result, settings);
+    const auto fail = [&](int code) {
+        result->setErrorCode(code);
+        result->setErrorDescription(status(code).getErrorDescription());
+        logger.error("file ", text::path(input.getFilename()), " caused Error ", code);
+    };
+    try {
+        const CSignatureInfo found = isTiff ? CSignatureInfo::ofTiff(input.getFilename(), settings)
+                                            : CSignatureInfo::ofPdf(input.getFilename(), settings);
+        const auto& signatures = found.getSignatures();
+        if (found.getError() != 0)
+            fail(found.getError());
+        else if (signatures.empty())
+            fail(Error::NO_SIGNATURES);
+        for (const auto& signature : signatures)
+            result->appendResultItem(
+                std::make_unique<CVerificationResultItem>(checkSignature(*signature, settings), signature));
+    } catch (const std::exception& error) {
+        result->setAppErrorOccured(true);
+        result->setErrorDescription("Exception occured " + text::fromBytes(error.what()));
+    }
+    return result;
+}
+
+std::unique_ptr<CVerificationResult> CSignatureProvider::CheckEmbeddedSignatures(
+    const CInputDescriptor& input, const Settings& settings) const {
+    const platform::LogScope scope(logger, "CheckEmbeddedSignatures", platform::LogLevel::info);
+    return checkDocument(input, settings, false);
+}
+
+std::unique_ptr<CVerificationResult> CSignatureProvider::CheckTiffSignatures(const CInputDescriptor& input,
+                                                                             const Settings& settings) const {
+    const platform::LogScope scope(logger, "CheckTiffSignatures", platform::LogLevel::info);
+    return checkDocument(input, settings, true);
+}
+
+std::unique_ptr<CDetachedVerificationResult> CSignatureProvider::CheckDetachedSignature(
+    const CInputDescriptor& input, const Settings& settings) const {
+    const platform::LogScope scope(logger, "CheckDetachedSignature", platform::LogLevel::info);
+    const CSignatureInfo found = CSignatureInfo::ofFile(input.getFilename(), input.getSigname(), settings);
+    const auto signature = found.getSignatures().empty() ? nullptr : found.getSignatures()[0];
+    int code = int(Error::INTEGRITY_WRONG);
+    if (signature) {
+        Settings checked = settings;  // nothing names a signer here
+        checked.setVerificationObject(settings.getVerificationObject() & ~Settings::SIGNER_NAME);
+        code = signature->getSignerCert() ? checkSignature(*signature, checked) : Error::UNREADABLE_MESSAGE;
+    }
+    auto result = std::make_unique<CDetachedVerificationResult>(input, code, signature);
+    attachTo(*result, settings);
+    return result;
+}
+
+std::unique_ptr<CDetachedVerificationResult> CSignatureProvider::CheckEnvelopedSignature(
+    const CInputDescriptor& input, const Settings& settings) const {
+    return CheckDetachedSignature(CInputDescriptor(input.getFilename(), input.getFilename()), settings);
+}
+
+std::unique_ptr<CCertificateVerificationResult> CSignatureProvider::CheckCertificateAt(
+    const CInputDescriptor& input, const CCertRaw& certificate, const Settings& settings,
+    const wxDateTime& time, int attempts) const {
+    const platform::LogScope scope(logger, "CheckCertificateAt", platform::LogLevel::info);
+    CCertRaw checked(certificate);
+    checked.setSSLActive(settings.isSSLActive());
+    checked.setSSLCaPath(settings.getSslCaPath());
+    checked.setSignatureTime(time);
+    uint32_t code = 0;
+    if (!platform::certFacts(certificate.der())) {
+        code = Error::CERT_CHECK_FAILED;
+    } else if (settings.hasVerificationObject(Settings::TIME) && !checked.isValidSigningTime(time)) {
+        code = Error::OUTSIDE_VALIDITY;
+    } else {
+        if (settings.hasVerificationObject(Settings::CHAIN))
+            code = uint32_t(checked.CheckChain(settings.getVerificationModel(), time, m_trustedCerts));
+        for (int attempt = 1; settings.hasVerificationObject(Settings::REVOCATION); ++attempt) {
+            const int found = checkCertRevocation(checked, settings, time);
+            if (!Error::IsocspCommError(found) || attempt >= attempts) {
+                code |= uint32_t(found);
+                break;
+            }
+            logger.warn("no answer from the OCSP responder in attempt ", attempt, " of ", attempts);
+            std::this_thread::sleep_for(std::chrono::seconds(1));
+        }
+    }
+    auto result = std::make_unique<CCertificateVerificationResult>(input, int(code), checked);
+    attachTo(*result, settings);
+    return result;
+}
+
+std::unique_ptr<CCertificateVerificationResult> CSignatureProvider::CheckCertificateFileAt(
+    const CInputDescriptor& input, const Settings& settings, const wxDateTime& time) const {
+    const platform::Bytes der =
+        platform::readFile(text::path(input.getFilename())).value_or(platform::Bytes());
+    const CCertRaw certificate(der, CCertRaw::CERT, settings.isSSLActive(), settings.getSslCaPath());
+    return CheckCertificateAt(input, certificate, settings, time);
+}
+
+}

@@ -1,0 +1,377 @@
+// Judges what other people's programs have signed, and describes it in reports.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <wx/sstream.h>
+#include <wx/xml/xml.h>
+
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
+#include "apiext/src/XMLWriter.h"
+#include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
+#include "tests/lab/SignedPdf.h"
+
+using namespace cordelapi;
+using namespace cordelapi::core;
+using platform::Bytes;
+using platform::bytesOf;
+using testing::HasSubstr;
+using testing::Not;
+using Error = CVerificationError;
+using Settings = CVerificationDescriptor;
+
+namespace {
+
+std::string file(const std::string& name) {
+    return lab::get().file(name).string();
+}
+
+wxString write(const std::string& name, const std::string& content) {
+    lab::writeFile(file(name), bytesOf(content));
+    return text::fromUtf8(file(name));
+}
+
+std::string read(const std::string& name) {
+    const Bytes bytes = lab::readFile(file(name));
+    return {bytes.begin(), bytes.end()};
+}
+
+void run(const std::vector<std::string>& command) {
+    const auto made = lab::run(command);
+    EXPECT_EQ(made.code, 0) << made.text;
+}
+
+// The signature of "content" by openssl, as a file.
+wxString cms(const std::string& signer, std::vector<std::string> more = {},
+             const std::string& content = "some text") {
+    write("content", content);
+    std::vector<std::string> command = {"openssl",  "cms",
+                                        "-sign",    "-binary",
+                                        "-signer",  file(signer + ".pem"),
+                                        "-inkey",   file(signer + ".key"),
+                                        "-in",      file("content"),
+                                        "-outform", "DER",
+                                        "-out",     file("message")};
+    command.insert(command.end(), more.begin(), more.end());
+    run(command);
+    return text::fromUtf8(file("message"));
+}
+
+std::string withOtherOctet(std::string text, const std::string& behind) {
+    const size_t at = text.find(behind) + behind.size();
+    text[at] = char(text[at] ^ 1);
+    return text;
+}
+
+class Verification : public testing::Test {
+protected:
+    Verification() {
+        lab::get();
+        CSignatureProvider::SetLanguage("en");
+        m_codes.Initialize("resources/ERRORCODES-EN.xml");
+        m_provider.AttachErrorCodeResolver(&m_codes);
+    }
+    ~Verification() override { CSignatureProvider::SetLanguage("de"); }
+
+    static Settings all() {
+        Settings settings;
+        settings.setVerificationObject(Settings::INTEGRITY | Settings::SIGNER_NAME | Settings::CHAIN |
+                                       Settings::TIME);
+        return settings;
+    }
+    uint32_t checkFile(const wxString& signature, const wxString& document) {
+        return uint32_t(
+            m_provider.CheckDetachedSignature(CInputDescriptor(document, signature), all())->getErrorCode());
+    }
+    uint32_t checkPdf(const std::string& pdf) {
+        m_pdf = m_provider.CheckEmbeddedSignatures(CInputDescriptor(write("checked.pdf", pdf)), all());
+        EXPECT_EQ(m_pdf->getSignatureCount(), 1);
+        return uint32_t(m_pdf->getResults().at(0)->getErrorCode());
+    }
+
+    XMLErrorCodeResolver m_codes;
+    CSignatureProvider m_provider;
+    std::unique_ptr<CVerificationResult> m_pdf;  // the last one
+};
+
+}
+
+TEST(VerificationError, TellsWhatTheBitsMean) {
+    CSignatureProvider::SetLanguage("en");
+    const struct {
+        uint32_t code;
+        CheckStatus status;
+        const char* text;
+    } codes[] = {
+        {0, CHECK_VALID, "Signature is valid"},
+        {0x80040000, CHECK_WARNING,
+         "Signature is valid, The signatory certificate was revoked after it was signed"},
+        {0x80000021, CHECK_INVALID,
+         "invalid integrity, The name of the signer does not match the certificate"},
+        {uint32_t(-22), CHECK_INVALID, "PKCS7 structure incorrect"},
+        {0x80040001, CHECK_INVALID, "invalid integrity"},
+    };
+    for (const auto& known : codes) {
+        EXPECT_EQ(Error::GetErrorString(int(known.code)), known.text);
+        EXPECT_EQ(checkStatus(int(known.code)), known.status) << known.text;
+    }
+    EXPECT_EQ(Error::GetDeMailErrorString(0x40002001), "File is not a De-Mail, Unsupported De-Mail version");
+    EXPECT_FALSE(Error::IscrlCheckFailed(-22));  // its bits would say so
+    CSignatureProvider::SetLanguage("de");
+}
+
+TEST_F(Verification, SignatureFilesOfOthers) {
+    const struct {
+        const char* signer;
+        std::vector<std::string> more;
+        uint32_t result;
+    } messages[] = {{"rsa", {}, 0},
+                    {"rsa", {"-keyopt", "rsa_padding_mode:pss"}, 0},
+                    {"rsa", {"-noattr"}, 0},
+                    {"p256", {"-noattr", "-md", "sha512"}, 0},
+                    {"p521", {"-cades"}, 0},
+                    {"p384", {"-signer", file("p256.pem"), "-inkey", file("p256.key"), "-md", "sha384"}, 0},
+                    {"expired", {}, Error::SIGNED_NOT_IN_TIME | Error::SIGNED_NOT_IN_CA_TIME},
+                    {"p256", {"-nocerts"}, uint32_t(-22)}};
+    for (const auto& [signer, more, result] : messages) {
+        SCOPED_TRACE(signer + testing::PrintToString(more));
+        const wxString message = cms(signer, more), document = text::fromUtf8(file("content"));
+        EXPECT_EQ(checkFile(message, document), result);
+        if (result != 0) continue;
+        EXPECT_EQ(checkFile(message, write("other", "same text")), Error::INTEGRITY_WRONG);
+
+        auto enveloping = more;
+        enveloping.push_back("-nodetach");
+        const wxString whole = cms(signer, enveloping);
+        EXPECT_EQ(checkFile(whole, whole), 0u);
+        EXPECT_EQ(checkFile(write("changed", withOtherOctet(read("message"), "some")),
+                            text::fromUtf8(file("changed"))),
+                  Error::INTEGRITY_WRONG);
+    }
+    EXPECT_EQ(checkFile(write("garbage", "no message"), write("other", "text")), uint32_t(-22));
+    EXPECT_EQ(checkFile(text::fromUtf8(file("missing")), write("other", "text")), Error::INTEGRITY_WRONG);
+    EXPECT_EQ(checkFile(cms("rsa"), text::fromUtf8(file("missing"))), Error::INTEGRITY_WRONG);
+}
+
+// The signer's digest algorithm is not that of the imprint.
+TEST_F(Verification, TimeStampsOfOthers) {
+    write("stamped", "some text");
+    run({"openssl", "ts", "-query", "-data", file("stamped"), "-sha256", "-cert", "-out", file("stamp.tsq")});
+    const wxString document = text::fromUtf8(file("stamped"));
+    for (const bool token : {false, true}) {
+        std::vector<std::string> reply = {
+            "openssl", "ts",         "-reply",          "-config", file("openssl.cnf"), "-section", "tsa",
+            "-sha512", "-queryfile", file("stamp.tsq"), "-out",    file("stamp")};
+        if (token) reply.push_back("-token_out");
+        run(reply);
+        EXPECT_EQ(checkFile(text::fromUtf8(file("stamp")), document), 0u);
+        EXPECT_EQ(checkFile(text::fromUtf8(file("stamp")), write("other", "same text")),
+                  Error::INTEGRITY_WRONG);
+    }
+    write("stamped", "some text");
+    const std::string stamp = read("stamp");
+    EXPECT_EQ(
+        checkFile(write("changed", withOtherOctet(stamp, stamp.substr(stamp.size() - 20, 5))), document),
+        Error::INTEGRITY_WRONG);
+}
+
+TEST_F(Verification, PdfsOfOthers) {
+    const auto sign = [](const std::string& bytes) {
+        cms("p256", {}, bytes);
+        return lab::readFile(file("message"));
+    };
+    const auto signHash = [](const std::string& bytes) {
+        write("bytes", bytes);
+        run({"openssl", "dgst", "-sha1", "-binary", "-out", file("sha1"), file("bytes")});
+        cms("p256", {"-nodetach"}, read("sha1"));
+        return lab::readFile(file("message"));
+    };
+    const auto signBare = [](const std::string& bytes) {
+        write("bytes", bytes);
+        run({"openssl", "dgst", "-sha1", "-sign", file("rsa.key"), "-out", file("bare"), file("bytes")});
+        const std::string value = "\x04\x82\x01" + std::string(1, 0) + read("bare");
+        return Bytes(value.begin(), value.end());
+    };
+    const auto stamp = [](const std::string& bytes) {
+        write("bytes", bytes);
+        run({"openssl", "ts", "-query", "-data", file("bytes"), "-sha384", "-cert", "-out",
+             file("stamp.tsq")});
+        run({"openssl", "ts", "-reply", "-config", file("openssl.cnf"), "-section", "tsa", "-queryfile",
+             file("stamp.tsq"), "-token_out", "-out", file("stamp")});
+        return lab::readFile(file("stamp"));
+    };
+    std::string certificate = "/M(" + text::latin1(wxDateTime::Now().Format("D:%Y%m%d%H%M%S")) + ")/Cert<";
+    for (const uint8_t octet : lab::get().der("rsa"))
+        certificate += wxString::Format("%02X", octet).ToStdString();
+    const struct {
+        const char* subFilter;
+        std::string entries;
+        lab::Signing signing;
+        uint32_t result;
+    } forms[] = {{"adbe.pkcs7.detached",
+                  "/Name(Test Pr\xFC"
+                  "ferin P-256)",
+                  sign, 0},
+                 {"adbe.pkcs7.detached", "/Name(Dr. Boss)", sign, Error::NAME_WRONG},
+                 {"ETSI.CAdES.detached", "", sign, 0},
+                 {"adbe.pkcs7.sha1", "", signHash, 0},
+                 {"adbe.x509.rsa_sha1", certificate + ">/Name(Test Signer RSA)", signBare, 0},
+                 {"ETSI.RFC3161", "", stamp, 0}};
+    for (const auto& form : forms) {
+        SCOPED_TRACE(form.subFilter);
+        const std::string pdf = lab::signedPdf(form.subFilter, form.entries, form.signing);
+        EXPECT_EQ(checkPdf(pdf), form.result);
+        EXPECT_TRUE(m_pdf->getResults()[0]->getSI().sigCoversDoc());
+        EXPECT_EQ(checkPdf(withOtherOctet(pdf, "MediaBox[0 0 59")) & ~uint32_t(Error::NAME_WRONG & 0xFF),
+                  Error::INTEGRITY_WRONG);
+        EXPECT_FALSE(m_pdf->isValid());
+    }
+    // Something beside the value that the signature doesn't cover
+    EXPECT_EQ(checkPdf(lab::signedPdf("adbe.pkcs7.detached", "", sign, "/Reason(agreed)")),
+              Error::INTEGRITY_WRONG);
+}
+
+TEST_F(Verification, PdfsThatGrow) {
+    const std::string nss = lab::get().nssFolder();
+    write("page.pdf", lab::onePagePdf("page"));
+    run({"pdfsig", "-nssdir", nss, "-add-signature", "-nick", "rsa", file("page.pdf"), file("once.pdf")});
+    run({"pdfsig", "-nssdir", nss, "-add-signature", "-nick", "rsa", file("once.pdf"), file("twice.pdf")});
+    const CInputDescriptor twice(text::fromUtf8(file("twice.pdf")));
+    const auto result = m_provider.CheckEmbeddedSignatures(twice, all());
+    ASSERT_EQ(result->getSignatureCount(), 2);
+    EXPECT_TRUE(result->isValid());
+    EXPECT_FALSE(result->getResults()[0]->getSI().sigCoversDoc());
+    EXPECT_TRUE(result->getResults()[1]->getSI().sigCoversDoc());
+
+    Settings last = all();
+    last.setCheckOnlyLastSignature(true);
+    const auto one = m_provider.CheckEmbeddedSignatures(twice, last);
+    ASSERT_EQ(one->getSignatureCount(), 1);
+    EXPECT_EQ(one->getResults()[0]->getSignaturIndex(), 1);
+
+    const auto none =
+        m_provider.CheckEmbeddedSignatures(CInputDescriptor(text::fromUtf8(file("page.pdf"))), all());
+    EXPECT_FALSE(none->isValid());
+    EXPECT_EQ(none->getErrorCode(), 8006);
+    EXPECT_EQ(none->getErrorDescription(), "The document holds no signature.");
+    EXPECT_FALSE(m_provider.CheckEmbeddedSignatures(CInputDescriptor(text::fromUtf8(file("missing"))), all())
+                     ->isValid());
+}
+
+TEST_F(Verification, CertificatesBeforeAndAfterTheirRevocation) {
+    Settings settings;
+    settings.setVerificationObject(Settings::CHAIN | Settings::TIME | Settings::REVOCATION);
+    settings.setVerificationMethod(Settings::OCSP);
+    const auto check = [&](const std::string& name, int days) {
+        const CCertRaw certificate(lab::get().der(name), CCertRaw::CERT, false, "");
+        return uint32_t(m_provider
+                            .CheckCertificateAt(CInputDescriptor(""), certificate, settings,
+                                                wxDateTime::Now() - wxTimeSpan::Days(days))
+                            ->getErrorCode());
+    };
+    EXPECT_EQ(check("rsa", 1), 0u);
+    EXPECT_EQ(check("rsa", 40), 8002u);
+    EXPECT_EQ(check("revoked", 20), Error::REVOKED_AFTER_SIGN);
+    EXPECT_EQ(check("revoked", 1), Error::REVOKED);
+    EXPECT_EQ(uint32_t(m_provider
+                           .CheckCertificateFileAt(CInputDescriptor(write("garbage", "text")), settings,
+                                                   wxDateTime::Now())
+                           ->getErrorCode()),
+              Error::CERT_CHECK_FAILED);
+}
+
+namespace {
+
+// The elements with a text, as "path=text" lines; times of the report itself are left out.
+void listValues(const wxXmlNode* node, const wxString& path, std::vector<std::string>& values) {
+    for (const wxXmlNode* child = node->GetChildren(); child; child = child->GetNext()) {
+        if (child->GetType() == wxXML_TEXT_NODE && !wxString(child->GetContent()).Trim().empty() &&
+            !path.EndsWith("checktime"))
+            values.push_back(text::utf8(path + "=" + child->GetContent()));
+        if (child->GetType() == wxXML_ELEMENT_NODE) listValues(child, path + "/" + child->GetName(), values);
+    }
+}
+
+std::vector<std::string> valuesOf(const std::string& xml) {
+    write("report.xml", xml);
+    run({"xmllint", "--noout", file("report.xml")});
+    wxXmlDocument document;
+    std::vector<std::string> values;
+    EXPECT_TRUE(document.Load(text::fromUtf8(file("report.xml"))));
+    if (document.IsOk()) listValues(document.GetRoot(), "", values);
+    return values;
+}
+
+// Both forms of a report say the same.
+std::vector<std::string> report(const CVerificationResultBase& result) {
+    CXMLWriter writer;
+    result.appendToXMLWriter(&writer);
+    const auto values = valuesOf(text::latin1(result.toXML()));
+    EXPECT_EQ(values, valuesOf(writer.encodedXML()));
+    return values;
+}
+
+}
+
+TEST_F(Verification, ReportsWithAnyText) {
+    m_provider.SetClientName(text::fromUtf8("Müller & <Söhne> \"Łódź\""));
+    const auto sign = [](const std::string& bytes) {
+        cms("p256", {}, bytes);
+        return lab::readFile(file("message"));
+    };
+    const std::string pdf = lab::signedPdf(
+        "adbe.pkcs7.detached", "/Reason(Gr\xFCnde & <mehr>\x01)/M(D:20260615120000+02'00')", sign);
+    const wxString name = write("Übersicht & <alt>.pdf", pdf);
+    const auto document = m_provider.CheckEmbeddedSignatures(CInputDescriptor(name), all());
+    EXPECT_THAT(
+        report(*document),
+        testing::IsSupersetOf<std::string>(
+            {"/summary/verifier/application=Müller & <Söhne> \"Łódź\"", "/summary/status=SUCCESS",
+             "/document/name=" + text::utf8(name), "/signatures/signature/details/reason=Gründe & <mehr>",
+             "/signatures/signature/details/signer=Test Prüferin P-256",
+             "/signatures/signature/details/timestamp=15.06.2026, 12:00:00 +02'00\"",
+             "/signatures/signature/details/algorithms/digest/name=SHA256",
+             "/signatures/signature/status/checkflags/sigcoversdoc=true"}));
+
+    const wxString message = cms("rsa");
+    report(*m_provider.CheckDetachedSignature(CInputDescriptor(text::fromUtf8(file("content")), message),
+                                              all()));
+    const CCertRaw certificate(lab::get().der("p256"), CCertRaw::CERT, false, "");
+    report(*m_provider.CheckCertificateAt(CInputDescriptor(""), certificate, all(), wxDateTime::Now()));
+    report(
+        *m_provider.CheckMailBox(CInputDescriptor(text::fromUtf8(lab::get().deMail("box").string())), all()));
+}
+
+TEST_F(Verification, DeMailMessages) {
+    Settings integrity;  // the message is older than its certificate
+    integrity.setVerificationObject(Settings::INTEGRITY);
+    const auto check = [&](const std::filesystem::path& message) {
+        return m_provider.CheckDeMail(CInputDescriptor(text::fromUtf8(message.string())), integrity);
+    };
+    const auto signedOne = check(lab::get().deMail("signed.eml"));
+    EXPECT_EQ(signedOne->getDeMailErrorCode(), 0);
+    EXPECT_EQ(uint32_t(signedOne->getErrorCode()), 0u);
+    EXPECT_EQ(signedOne->getBodyHash(), signedOne->getCalculatedBodyHash());
+    EXPECT_EQ(signedOne->getDeMailHeader("x-de-mail-sender"), "erika@provider.example");
+    EXPECT_EQ(signedOne->getCertificate()->getDisplayname(), "Test Signer RSA");
+
+    const Bytes bytes = lab::readFile(lab::get().deMail("signed.eml"));
+    write("changed.eml", withOtherOctet({bytes.begin(), bytes.end()}, "all is "));
+    const auto changed = check(file("changed.eml"));
+    EXPECT_EQ(changed->getDeMailErrorCode(), 0x40000020);
+    EXPECT_TRUE(Error::hasCode(changed->getErrorCode(), Error::NOT_CHECKED));
+    EXPECT_EQ(changed->getResult(), CHECK_INVALID);
+    write("text", "no message");
+    EXPECT_FALSE(check(file("text"))->getIsDeMail());
+
+    const wxString box = text::fromUtf8(lab::get().deMail("box").string());
+    const auto all = m_provider.CheckMailBox(CInputDescriptor(box), Verification::all());
+    ASSERT_EQ(all->getResultItems().size(), 3u);
+    EXPECT_EQ(all->getCheckStatus(), CHECK_INVALID);  // one should be signed and isn't
+    const auto parts = CSignatureProvider::GetMailBoxItemList(box);
+    EXPECT_TRUE(
+        CSignatureProvider::SaveDeMailFromMailBox(box, text::fromUtf8(file("part.eml")), parts.at(1)));
+    EXPECT_EQ(check(file("part.eml"))->getDeMailErrorCode(), all->getResultItems()[1]->getDeMailErrorCode());
+}
