@@ -47,6 +47,10 @@ public:
     // Replaces a present object; false when there is none.
     bool update_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj);
     int get_max_obj_num_from_map() const;
+    // The file knows the number, though the object may have been deleted.
+    bool IsListed(int objNum) const {
+        return objNum >= 0 && static_cast<size_t>(objNum) < m_listed.size() && m_listed[objNum];
+    }
     const ObjectMap& GetObjects() const { return m_objects; }
 
     // Top-level entry, or at any depth; nothing for a null object.

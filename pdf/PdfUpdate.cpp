@@ -194,7 +194,7 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
 
     for (const auto& id : numbers::references(array)) {
         CPdfObj* annotation = m_pdf.get_pdf_obj_from_map(id.objNum);
-        if (!annotation && acceptsMissing) continue;
+        if (!annotation && (acceptsMissing || m_pdf.IsListed(id.objNum))) continue;
         if (!annotation) {
             logger.debug("the page names annotation ", id.objNum, ", which is missing");
             return PdfError::missingAnnotation;

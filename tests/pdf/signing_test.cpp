@@ -4,6 +4,7 @@
 
 #include "pdf/Concat.h"
 #include "pdf/Flate.h"
+#include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfSign.h"
 #include "platform/Bytes.h"
@@ -198,6 +199,11 @@ TEST_F(PdfSigning, JoinsWhatTheDocumentHas) {
             EXPECT_NE(update.find(text), update.npos) << text << "\n" << update;
         EXPECT_EQ(update.find("/OpenAction"), update.npos);
     }
+
+    std::string deleted = samples::pdf({catalog, pages, pageWith("[4 0 R]"), widget});
+    const auto place = static_cast<int64_t>(deleted.find("4 0 obj"));
+    deleted.replace(deleted.find(numbers::padded(place, 10)), 18, "0000000000 00001 f");
+    EXPECT_EQ(validations(signedFile(deleted)), std::vector{valid});
 }
 
 TEST_F(PdfSigning, CompressedMetadataAreWrittenPlainly) {
