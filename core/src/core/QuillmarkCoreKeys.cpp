@@ -66,18 +66,20 @@ bool NeedsNoCertificate(const CSignatureModeDescriptor& modes) {
 // Stands for the one that the service picks.
 std::shared_ptr<const CRemoteSignCertInfo> AnyRemoteCert(int type) {
     const auto cert = std::make_shared<CRemoteSignCertInfo>();
-    cert->certType = type == CRemoteSignDescriptor::CERTSELECTED ? int(CRemoteSignCertInfo::Qualified) : type;
+    cert->certType = type == CRemoteSignDescriptor::CERTSELECTED ? int(CRemoteSignCertType::Qualified) : type;
     return cert;
 }
 
 // Of this type, unless the certificate decides.
 std::shared_ptr<const CRemoteSignCertInfo> FindRemoteCert(IRemoteSignConnector& connector, int type,
                                                           const wxString& id) {
+    CRemoteSignInput input;
+    input.signmode = type;
     CRemoteSignResult result;
     if (type != CRemoteSignDescriptor::CERTSELECTED)
-        connector.GetSignCertificate({.signmode = type}, result);
+        connector.GetSignCertificate(input, result);
     else
-        connector.GetCertificates({}, result);
+        connector.GetCertificates(input, result);
     if (connector.GetLastErrorCode() != 0) return nullptr;
     const auto& all = result.certificates;
     const auto found = std::find_if(all.rbegin(), all.rend(),
@@ -245,12 +247,11 @@ void QuillmarkCore::AutostartRemote() {
     if (!noSelection) {
         if (settings->GetUser().empty() || settings->GetPassword().empty() || settings->IsShowLoginDlg())
             return;  // the operator logs on
-        login = {settings->GetUser(), settings->GetUser(), settings->GetPassword()};
+        login = {settings->GetUser(), settings->GetUser(), settings->GetPassword(), {}, {}};
     }
     const auto connector = CRemoteSignFactory::GetConnector(settings->GetConnectorType());
     if (!connector) return;
     connector->Initialize(this);
-    connector->SetGatewayConfig({settings->GetHost(), settings->GetPort()});
     connector->SetLogin(login);
 
     const wxString wanted = config->GetAutostartCertificate();

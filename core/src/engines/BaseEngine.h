@@ -15,6 +15,10 @@
 #include "core/src/engines/StagedDocument.h"
 #include "platform/Files.h"
 
+class CRemoteSignBatch;
+class CRemoteSignProcessor;
+class CRemoteSignTaskDescriptor;
+class IRemoteSignConnector;
 struct FSmartCardInfos;
 class TaskDocumentDescriptor;
 namespace Quillmark::Configuration {
@@ -52,6 +56,17 @@ public:
     int Sign(CTaskDescriptor* task, SignResultDescriptor* result) override;
     int Sign(const wxString& path, SignResultDescriptor* result) override;  // not supported
     bool AcceptsConsoleDocuments() override { return false; }
+
+    // One step of a signature at a remote signing service. While the dialogue goes on, the answer is
+    // EngineSuccess, the result says what comes next, and its signedFile stays empty: the document belongs
+    // neither filed nor signed anew. Between two steps the server may be restarted.
+    int SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* remoteTask,
+                   SignResultDescriptor* result);
+    // The same for a batch in one request. Each item says how it fared.
+    int SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* result);
+    // Null unless the server signs remotely.
+    IRemoteSignConnector* GetRemoteSignConnector() const;
+    bool NeedsTANTransmition() const;
 
     int GetState() override { return m_state; }
     int GetTotalProcessed() override { return m_processed; }

@@ -107,6 +107,11 @@ public:
     wxString signaturePositionFile;
     wxString parameterFile;
 
+    // For remote signing services: the name that the signer gets to see (else the file's), and what the front
+    // end wants to be passed on.
+    wxString displayName;
+    wxString token;
+
     void setDocumentFile(const wxString& path) { document.processFilename(path); }
     // The provider's number of the digest algorithm, -1 for none or an unknown one.
     int getDigestAlgorithmId() const;
@@ -120,6 +125,9 @@ enum DocumentResult {
     Failed = 22,
 };
 
+// Where a remote signature stands after a step.
+enum RemoteState { RemoteComplete = 0, TanAwaited = 1, RemoteWaiting = 2, WrongTan = 4 };
+
 class SignResultDescriptor {
 public:
     int result = Skipped;
@@ -127,4 +135,10 @@ public:
     wxString message;
     // What was written. A step that leaves it empty has signed nothing yet, whatever it answers.
     wxString signedFile;
+
+    // Of a remote signature; the next step needs them in its CRemoteSignTaskDescriptor.
+    int remoteState = RemoteComplete;
+    wxString processId, processUrl;
+    int processMode = 0;
+    wxString userSessionSalt, userSessionContent;
 };

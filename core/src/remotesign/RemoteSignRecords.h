@@ -3,39 +3,120 @@
 #include <wx/datetime.h>
 #include <wx/string.h>
 
+#include <algorithm>
+#include <optional>
 #include <vector>
 
-// What the core and a connector to a remote signing service tell each other.
+#include "apiext/src/RemoteSignCertificate.h"
+#include "core/src/config/SwisscomSignSettings.h"
+#include "platform/Bytes.h"
 
-// Where the gateway to the service is reached.
-struct CRemoteSignConfig {
-    wxString host;
-    int port = 0;
+// What the server and a connector to a remote signing service tell each other.
+
+struct CRemoteSignCertType {
+    enum Code { Unknown = 0, Base = 1, Advanced = 2, Qualified = 3 };
+    static wxString encode(int code);
+    static int decode(const wxString& keyword);
 };
 
-// The account at the service.
+// Whether the service gets the document itself or only its hash.
+struct CRemoteSignProcessMode {
+    enum Code { Unknown = 0, Document = 1, Hash = 2 };
+    static wxString encode(int code);
+};
+
+struct CRemoteSignProcessState {
+    enum Code { Unknown = 0, Waiting = 1, Finished = 2, Cancelled = 3, SendTAN = 4, WrongTAN = 5 };
+    static int decode(const wxString& keyword);
+};
+
+// The level of the signature: 0 for the service's choice, else a certificate type.
+struct CRemoteSignSignMode {
+    static wxString encode(int code);
+};
+
+// The account at the service: with a password, or with what a front end made of it.
 struct CRemoteSignLogin {
     wxString username, useremail, password;
+    wxString passwordData, passwordSalt;
 };
 
 // A certificate whose key the service holds.
 struct CRemoteSignCertInfo {
-    enum Type { Unknown = 0, Base = 1, Advanced = 2, Qualified = 3 };
-
     wxString certID;  // the service's own name for it
-    int certType = Unknown;
-    wxString serialnum, subject;
-    wxDateTime validto;
+    int certType = CRemoteSignCertType::Unknown;
+    wxString serialnum, subject, issuer;
+    wxDateTime validfrom, validto;
+    wxString subjectCountry, subjectOrganisation, subjectEmail;
+    wxString issuerCountry, issuerOrganisation, issuerEmail;
+    wxString fingerprintSha1, usage;
+    platform::Bytes certdata;                   // DER
+    platform::Bytes ocspRespdata, x509CRLdata;  // what proves it later
+    int signingTimeOffsetSeconds = 0;           // how far the service's clock is ahead
 
-    bool IsQualified() const { return certType == Qualified; }
+    bool IsQualified() const { return certType == CRemoteSignCertType::Qualified; }
+    cordelapi::core::CRemoteSignCertificate buildRemoteSignCertificate() const;
 };
 
+// One document of a batch.
+struct CRemoteSignInpItem {
+    wxString requestid;
+    platform::Bytes hashvalue;
+    wxString documentname, documentreason, documentlocation;
+    wxString taskToken;
+};
+
+// A request. Each takes from it what concerns it.
 struct CRemoteSignInput {
-    int signmode = 0;  // a CRemoteSignCertInfo::Type, 0 for the service's choice
+    int signmode = 0;  // of CRemoteSignSignMode
+    wxString requestid, taskToken;
+
+    platform::Bytes hashvalue;
+    wxString hashalgo;  // "SHA-256"
+    wxString documentname, documentreason, documentlocation;
+    std::vector<CRemoteSignInpItem> batchItems;
+
+    // The process at the service that earlier requests began.
+    wxString signprocessid;
+    int signprocessmode = CRemoteSignProcessMode::Unknown;
+    wxString usersessionsalt, usersessioncontent;
+    wxString signtan, signtansalt;
+
+    std::optional<Quillmark::Configuration::CSwisscomSignSettings> signer;  // see NeedsSignSettings
+};
+
+struct CRemoteSignResItem {
+    bool success = false;
+    int errorcode = 0;
+    wxString errormessage;
+    platform::Bytes signdata;
+    int state = CRemoteSignProcessState::Unknown;
 };
 
 struct CRemoteSignResult {
+    bool success = false;
+    int errorcode = 0;
+    wxString errormessage;
+    wxString information;  // such as the version of the service
+
+    platform::Bytes signdata;  // the signature, a CMS message
+    std::vector<CRemoteSignResItem> batchItems;
     std::vector<CRemoteSignCertInfo> certificates;
+    std::optional<CRemoteSignCertInfo> signcert, signerTSCertificate, signerOCSPCertificate;
+
+    wxString signProcessID, signProcessURL;
+    int signProcessState = CRemoteSignProcessState::Unknown;
+    wxString userSessionSalt, userSessionContent;
+
     bool synchronRequest = false;
+    bool use2fapp = false;  // the signer confirms in an app
     bool batchSigningSupported = false;
+
+    bool HasItemsSigndata() const {
+        return !batchItems.empty() &&
+               std::ranges::none_of(batchItems, [](const auto& item) { return item.signdata.empty(); });
+    }
+    bool IsAddDSSInformation() const {
+        return signcert && !(signcert->ocspRespdata.empty() && signcert->x509CRLdata.empty());
+    }
 };
