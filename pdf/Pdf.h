@@ -173,7 +173,7 @@ public:
     // The signed bytes.
     int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
     // Digests of the signed bytes of all signatures, made in one pass; empty where the ranges are wrong.
-    std::vector<platform::Bytes> GetSignedDigests(platform::HashAlg algorithm);
+    const std::vector<platform::Bytes>& GetSignedDigests(platform::HashAlg algorithm);
     // The raw signature value of /adbe.x509.rsa_sha1, an OCTET STRING.
     int GetSignaturePKCS1(int index, std::string& der);
     // Its certificates in DER.
@@ -254,7 +254,8 @@ private:
     CPdfTrailer m_lastTrailer;
     CPdfTrailer m_newTrailer;
     CByteStream m_stream;
-    std::optional<std::vector<CPdfObj*>> m_signatures;          // their widgets, once counted
+    std::optional<std::vector<CPdfObj*>> m_signatures;  // their widgets, once counted
+    std::map<platform::HashAlg, std::vector<platform::Bytes>> m_signedDigests;
     std::optional<std::unordered_map<int, int>> m_pageNumbers;  // of the page objects, once counted
     int m_objNum = 0;
     int m_rootObjNum = 0;

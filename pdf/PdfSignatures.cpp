@@ -6,8 +6,8 @@
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
-#include "platform/Digester.h"
 #include "platform/Log.h"
+#include "platform/PrefixDigests.h"
 
 // The signatures that a document carries: a signature is a widget that is a signature field with a value.
 
@@ -124,28 +124,26 @@ int CPdf::GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges) {
     return 0;
 }
 
-std::vector<platform::Bytes> CPdf::GetSignedDigests(platform::HashAlg algorithm) {
+const std::vector<platform::Bytes>& CPdf::GetSignedDigests(platform::HashAlg algorithm) {
+    const auto [place, isNew] = m_signedDigests.try_emplace(algorithm);
+    std::vector<platform::Bytes>& digests = place->second;
+    if (!isNew) return digests;
     struct Signed {
         size_t index;
         std::array<std::string_view, 2> ranges;
     };
     std::vector<Signed> parts;
-    std::vector<platform::Bytes> digests(PdfGetNumSignatures());
+    digests.resize(PdfGetNumSignatures());
     for (size_t i = 0; i < digests.size(); ++i) {
         std::array<std::string_view, 2> ranges;
         if (GetSignatureBlob(static_cast<int>(i), ranges) == 0) parts.push_back({i, ranges});
     }
     // All begin with the file's first byte, and what follows a signature in its own update is short.
     std::ranges::sort(parts, {}, [](const Signed& part) { return part.ranges[0].size(); });
-    platform::Digester common(algorithm);
-    size_t done = 0;
+    platform::PrefixDigests common(platform::bytesOf(m_content));
     for (const auto& [index, ranges] : parts) {
-        common.add(platform::bytesOf(ranges[0].substr(done)));
-        done = ranges[0].size();
         if (!Spend(ranges[1].size())) break;
-        platform::Digester own = common;
-        own.add(platform::bytesOf(ranges[1]));
-        digests[index] = own.finish();
+        digests[index] = common.digest(algorithm, ranges[0].size(), platform::bytesOf(ranges[1]));
     }
     return digests;
 }

@@ -70,7 +70,7 @@ platform::Bytes CPdfSignedFile::Digest(size_t index, platform::HashAlg algorithm
         const bool isOpen = m_pdf->Open(m_record->path) == 0;
         if (!isOpen || platform::fileFacts(m_record->path) != m_record->facts) return {};
     }
-    auto digests = m_pdf->GetSignedDigests(algorithm);
+    const auto& digests = m_pdf->GetSignedDigests(algorithm);
     if (digests.size() != signatures().size()) return {};
-    return m_record->digests.emplace(algorithm, std::move(digests)).first->second[index];
+    return m_record->digests.emplace(algorithm, digests).first->second[index];
 }

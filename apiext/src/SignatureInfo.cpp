@@ -12,7 +12,6 @@
 #include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "platform/Files.h"
-#include "platform/PrefixDigests.h"
 #include "tiff/Tiff.h"
 
 namespace cordelapi::core {
@@ -130,7 +129,6 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
     CPdf pdf;
     found.m_error = pdf.Open(text::path(file));
     if (found.m_error != 0) return found;
-    platform::PrefixDigests digests(bytesOf(pdf.GetContent()));
     const int count = pdf.PdfGetNumSignatures();
     for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
         const auto entry = [&](CPdf::SignatureField field) {
@@ -154,9 +152,9 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
         if (pdf.GetSignatureBlob(i, covered) != 0) {
             found.m_error = PdfError::badRanges;
         } else {
-            const auto digestOfDocument = remembered([&](HashAlg algorithm) {
-                return digests.digest(algorithm, covered[0].size(), bytesOf(covered[1]));
-            });
+            const auto digestOfDocument = [&](HashAlg algorithm) {
+                return pdf.GetSignedDigests(algorithm)[static_cast<size_t>(i)];
+            };
             std::string value;
             if (item->m_type != CSignatureInfoItem::PDF_PKCS1) {
                 if (pdf.GetSignaturePKCS7(i, value) == 0)
