@@ -2,6 +2,7 @@
 
 #include "apiext/src/FlatApi.h"
 #include "apiext/src/Text.h"
+#include "apiext/src/XMLTools.h"
 
 namespace cordelapi::core {
 
@@ -44,7 +45,8 @@ wxString CCertEntry::toXML(const wxString& id) const {
     };
     wxString xml = "\t\t\t\t<certentry id=\"" + id + "\">\n";
     for (const auto& field : fields) {
-        xml += wxString::Format("\t\t\t\t\t<%s>%s</%s>\n", field.element, field.value, field.element);
+        xml += wxString::Format("\t\t\t\t\t<%s>%s</%s>\n", field.element,
+                                XMLTools::replaceSpecialChars(field.value), field.element);
     }
     return xml + "\t\t\t\t</certentry>\n";
 }

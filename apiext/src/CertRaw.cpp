@@ -1,8 +1,11 @@
 #include "apiext/src/CertRaw.h"
 
+#include <algorithm>
+
 #include "apiext/src/FlatApi.h"
 #include "apiext/src/Messages.h"
 #include "apiext/src/Text.h"
+#include "apiext/src/Time.h"
 #include "apiext/src/XMLTools.h"
 #include "der/MessageDigest.h"
 
@@ -27,10 +30,6 @@ const struct {
     {CCertRaw::DIGITAL_SIGNATURE, I18N::CMsg::ELECTRONIC_SIGNATURE},
     {CCertRaw::DECIPHER_ONLY, I18N::CMsg::ONLY_DECRYPTION},
 };
-
-wxDateTime fromSeconds(int64_t seconds) {
-    return wxDateTime(wxLongLong(seconds * 1000));
-}
 
 // Asks the functions of the flat signing APIs about one certificate.
 struct Questions {
@@ -160,6 +159,11 @@ void CCertRaw::decodeKeyUsage(long bits) {
     for (const auto& usage : keyUsages) {
         if (hasKeyUsage(usage.bit)) m_keyUsageNames.push_back(I18N::CMsg::getMsgText(usage.name));
     }
+}
+
+wxString CCertRaw::getKeyUsageName(int bit) {
+    const auto usage = std::ranges::find(keyUsages, bit, [](const auto& entry) { return entry.bit; });
+    return I18N::CMsg::getMsgText(usage == std::end(keyUsages) ? I18N::CMsg::UNKNOWN_KEY_USAGE : usage->name);
 }
 
 wxString CCertRaw::getKeyUsage() const {

@@ -131,6 +131,7 @@ public:
     const std::vector<CCertExtension>& getExtension() const { return m_extensions; }
 
     wxString getKeyUsage() const;
+    static wxString getKeyUsageName(int bit);
     const wxArrayString& getKeyUsageList() const { return m_keyUsageNames; }
     long getKeyUsageRaw() const { return m_keyUsage; }
     bool hasKeyUsage(int mask) const { return (m_keyUsage & mask) == mask; }
@@ -185,14 +186,14 @@ public:
 
     // How a revocation check asks, and what it needs for that.
     struct RevocationCheck {
-        int method =
-            0;         // 0 no check, 1 stored list, 2 lists that the certificate names, 4 list at url, 8 OCSP
-        wxString url;  // of the list or the responder; empty: the responder that the certificate names
-        wxString user, password, domain;  // for the list at url and for the own domain's directory
-        unsigned long timeout = 15000;    // milliseconds
-        bool noOpenSSL = false;           // never ask through the SSL flavour, which knows no proxy
-        int fallbackMethod = 0;           // when no responder answers
-        wxString proxy;
+        // 0 no check, 1 stored list, 2 lists that the certificate names, 4 list at url, 8 OCSP
+        int method = 0;
+        wxString url{};  // of the list or the responder; empty: the responder that the certificate names
+        wxString user{}, password{}, domain{};  // for the list at url and for the own domain's directory
+        unsigned long timeout = 15000;          // milliseconds
+        bool noOpenSSL = false;                 // never ask through the SSL flavour, which knows no proxy
+        int fallbackMethod = 0;                 // when no responder answers
+        wxString proxy{};
     };
     // 0, or 0x80000000 with the reasons: compare it as uint32_t. What was found stays with the certificate.
     // Servers may keep it waiting: hold no lock that others need.

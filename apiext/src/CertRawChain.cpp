@@ -2,19 +2,14 @@
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/FlatApi.h"
 #include "apiext/src/Text.h"
+#include "apiext/src/VerificationError.h"
+#include "apiext/src/VerifySettings.h"
 
 namespace cordelapi::core {
 
 namespace {
 
-enum ChainFlag : uint32_t {
-    SELF_SIGNED = 0x80800000,
-    OUTSIDE_VALIDITY = 0x80008000,
-    NO_ISSUER = 0x80010000,
-    WRONG_SIGNATURE = 0x80000008
-};
-
-const int chainModel = 1;
+using Error = CVerificationError;
 
 }
 
@@ -53,24 +48,24 @@ bool CCertRaw::CheckCertSignature(const CCertRaw& cert, const CCertRaw& issuer) 
 }
 
 int CCertRaw::CheckChain(int model, const wxDateTime& time, const CTrustedCertList* list) const {
-    if (isSelfsigned()) return int(SELF_SIGNED);
+    if (isSelfsigned()) return int(Error::SELF_SIGNED);
     uint32_t flags = 0;
     bool trusted = false;
     wxDateTime checkTime = time;
     const CCertRaw* cert = this;
     std::unique_ptr<CCertRaw> held;
     for (int left = std::min(GetChainSize(), longestChain); left > 0; --left) {
-        if (!cert->isInside(checkTime)) flags |= OUTSIDE_VALIDITY;
+        if (!cert->isInside(checkTime)) flags |= Error::SIGNED_NOT_IN_CA_TIME;
         auto issuer = GetCaCert(cert, list);
-        if (!issuer) return int(flags | NO_ISSUER);
-        if (!CheckCertSignature(*cert, *issuer)) flags |= WRONG_SIGNATURE;
+        if (!issuer) return int(flags | Error::CA_CERT_NOT_FOUND);
+        if (!CheckCertSignature(*cert, *issuer)) flags |= Error::CHAIN_FAILED;
         trusted |= issuer->isOnTrustedCertList();
         // In the chain model an issuer must have been valid when it issued, not when the signature was made.
-        if (model == chainModel) checkTime = cert->getValidFrom();
+        if (model == CVerificationDescriptor::CHAIN_MODEL) checkTime = cert->getValidFrom();
         held = std::move(issuer);
         cert = held.get();
     }
-    if (!cert->isSelfsigned() && !trusted) flags |= NO_ISSUER;
+    if (!cert->isSelfsigned() && !trusted) flags |= Error::CA_CERT_NOT_FOUND;
     return int(flags);
 }
 

@@ -6,6 +6,8 @@
 #include "apiext/src/FlatApi.h"
 #include "apiext/src/RevokationCache.h"
 #include "apiext/src/Text.h"
+#include "apiext/src/Time.h"
+#include "apiext/src/VerifySettings.h"
 #include "platform/Log.h"
 
 namespace cordelapi::core {
@@ -18,16 +20,9 @@ const char distributionPoints[] = "2.5.29.31";
 const char authorityAccess[] = "1.3.6.1.5.5.7.1.1";
 const wxString ocspAccess = "1.3.6.1.5.5.7.48.1=";
 
-enum Method { STORED_LIST = 1, NAMED_LISTS = 2, LIST_AT_URL = 4, OCSP = 8 };
-
-// Beside those of answers
-enum Result : uint32_t { NO_ISSUER = 0x80010000, NO_RESPONDER = 0x80080000 };
-
+using Error = CVerificationError;
+using Method = CVerificationDescriptor::VerificationMethod;
 using Answer = RevokationAnswer;
-
-wxDateTime fromSeconds(int64_t seconds) {
-    return wxDateTime(wxLongLong(seconds * 1000));
-}
 
 }
 
@@ -68,12 +63,12 @@ uint32_t CCertRaw::findInList(const wxString& url, const CRevokation::Response& 
     int64_t time = 0;
     const int found = callOr(-1, api().CRL_FindCertInCrl, m_der.data(), uint32_t(m_der.size()), list->data(),
                              uint32_t(list->size()), &time);
-    if (found != 0 && found != 1) return Answer::NO_LIST;
+    if (found != 0 && found != 1) return Error::CRL_UNREADABLE;
     m_revokation.emplace(CRevokation::CRL, url, list);
-    if (found == 0) return Answer::GOOD;
+    if (found == 0) return 0;
     m_revokation->setStatus(CRevokation::REVOKED);
     m_revokation->setDate(fromSeconds(time));
-    return Answer::REVOKED;
+    return Error::REVOKED;
 }
 
 // The list of this authority in the certificate store or in the folder of the SSL flavour; null without one.
@@ -97,15 +92,15 @@ CRevokation::Response CCertRaw::storedList(bool ssl) const {
 uint32_t CCertRaw::checkLists(int method, const RevocationCheck& check, CRevokationCache& cache) {
     CrlRequest request{check.url, check.user, check.password, check.domain, check.proxy};
     switch (method) {
-        case LIST_AT_URL:
+        case Method::CRL_URL:
         case 16:
         case 32: {
             const Answer answer = cache.loadCRL(request, m_signatureTime);
             return answer.response ? findInList(request.url, answer.response) : answer.result;
         }
-        case NAMED_LISTS: {
+        case Method::CRL: {
             const auto named = locations(distributionPoints);
-            if (named.empty()) return checkLists(STORED_LIST, check, cache);
+            if (named.empty()) return checkLists(Method::CRL_STORE, check, cache);
             for (const wxString& url : named) {
                 // An address without a host is the own domain's; the login is for nobody else.
                 const bool own = url.Lower().StartsWith("ldap:///");
@@ -115,35 +110,35 @@ uint32_t CCertRaw::checkLists(int method, const RevocationCheck& check, CRevokat
                 const Answer answer = cache.loadCRL(request, m_signatureTime);
                 if (!answer.response) continue;
                 const uint32_t result = findInList(url, answer.response);
-                if (result != Answer::NO_LIST) return result;
+                if (result != Error::CRL_UNREADABLE) return result;
             }
-            return Answer::NO_LIST;
+            return Error::CRL_UNREADABLE;
         }
-        case STORED_LIST: {
+        case Method::CRL_STORE: {
             const auto list = storedList(m_source.ssl && !check.noOpenSSL);
             if (list) return findInList({}, list);
             // Whoever asks for nothing else is content when there is none.
-            return check.method == STORED_LIST ? Answer::GOOD : Answer::NO_LIST;
+            return check.method == Method::CRL_STORE ? 0 : uint32_t{Error::CRL_UNREADABLE};
         }
         default:
-            return method == 0 ? Answer::GOOD : Answer::NO_LIST;
+            return method == 0 ? 0 : uint32_t{Error::CRL_UNREADABLE};
     }
 }
 
 uint32_t CCertRaw::askResponder(const RevocationCheck& check, CRevokationCache& cache) {
     const wxString url = check.url.empty() ? GetOcspUri() : check.url;
-    if (url.empty()) return NO_RESPONDER;
+    if (url.empty()) return Error::NO_OCSP_URL;
     const auto issuer = GetCaCert(this);
-    if (!issuer) return NO_ISSUER;
+    if (!issuer) return Error::CA_CERT_NOT_FOUND;
     Answer answer = cache.checkOCSP(url, *this, *issuer, m_signatureTime, check.proxy);
-    if (answer.has(Answer::SILENT)) {
+    if (answer.has(Error::OCSP_COMM_ERROR)) {
         std::this_thread::sleep_for(std::chrono::seconds(1));
         answer = cache.checkOCSP(url, *this, *issuer, m_signatureTime, check.proxy);
     }
-    if (answer.has(Answer::SILENT) || answer.has(Answer::NO_VALID_ANSWER)) return answer.result;
+    if (answer.has(Error::OCSP_COMM_ERROR) || answer.has(Error::OCSP_WRONG_RESPONSE)) return answer.result;
     m_revokation.emplace(CRevokation::OCSPSTORE, url, answer.response);
     m_revokation->setDate(fromSeconds(answer.revocationTime));
-    if (answer.result == Answer::REVOKED || answer.result == Answer::REVOKED_LATER)
+    if (answer.result == Error::REVOKED || answer.result == Error::REVOKED_AFTER_SIGN)
         m_revokation->setStatus(CRevokation::REVOKED);
     if (!answer.responderCert.empty())
         m_revokation->setResponseCert(
@@ -162,10 +157,10 @@ int CCertRaw::CheckRevocation(const RevocationCheck& check, wxDateTime* revocati
     if (m_source.ssl) callOr(0, apiSSL().CRL_SetTimeOutSSL, int(check.timeout));
 
     uint32_t result =
-        check.method == OCSP ? askResponder(check, cache) : checkLists(check.method, check, cache);
+        check.method == Method::OCSP ? askResponder(check, cache) : checkLists(check.method, check, cache);
     const int other = check.fallbackMethod;
-    if (check.method == OCSP && !m_revokation && other != 0 && other != OCSP) {
-        const uint32_t silence = result == NO_RESPONDER ? 0 : result;
+    if (check.method == Method::OCSP && !m_revokation && other != 0 && other != Method::OCSP) {
+        const uint32_t silence = result == Error::NO_OCSP_URL ? 0 : result;
         result = checkLists(other, check, cache);
         if (!m_revokation) result |= silence;
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "apiext/src/FlatApi.h"
+#include "apiext/src/Time.h"
 #include "apiext/src/VerificationError.h"
 #include "crypto/Hash.h"
 #include "der/TstInfo.h"
@@ -20,10 +21,6 @@ const char tstInfo[] = "1.2.840.113549.1.9.16.1.4";
 const char attributeCertificate[] = "2.5.4.58";
 const char timeStampToken[] = "1.2.840.113549.1.9.16.2.14";
 const char pss[] = "1.2.840.113549.1.1.10";
-
-wxDateTime fromSeconds(int64_t seconds) {
-    return wxDateTime(wxLongLong(seconds * 1000));
-}
 
 }
 

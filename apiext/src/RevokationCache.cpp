@@ -11,6 +11,8 @@ namespace cordelapi::core {
 
 namespace {
 
+using Error = CVerificationError;
+
 const platform::Logger logger("CordelAPIExt.CRevokationCache");
 
 // Where the flat functions copy an answer to. The room is generous, its pages cost nothing until used.
@@ -51,9 +53,9 @@ RevokationAnswer CRevokationCache::answer(bool isCrl, const wxString& key, const
     const RevokationAnswer fresh = ask();
     logger.debug("answer for ", text::utf8(key), ": ", fresh.result);
     // Who didn't answer is asked again next time.
-    const bool isAnswer =
-        isCrl ? fresh.result == RevokationAnswer::GOOD
-              : !fresh.has(RevokationAnswer::SILENT) && !fresh.has(RevokationAnswer::NO_VALID_ANSWER);
+    const bool isAnswer = isCrl
+                              ? fresh.result == 0
+                              : !fresh.has(Error::OCSP_COMM_ERROR) && !fresh.has(Error::OCSP_WRONG_RESPONSE);
     if (!isAnswer) return fresh;
     Entry entry{isCrl, key, wxDateTime::Now(), fresh};
     if (known != m_entries.end()) {
@@ -71,7 +73,7 @@ RevokationAnswer CRevokationCache::checkOCSP(const wxString& url, const CCertRaw
         Buffer response(cordelapi_room::ocspResponse), responder(cordelapi_room::ocspCertificate);
         RevokationAnswer answer;
         const auto ask = [&](auto function, auto... more) {
-            return callOr(int(RevokationAnswer::SILENT), function, text::latin1(url).c_str(),
+            return callOr(int(Error::OCSP_COMM_ERROR), function, text::latin1(url).c_str(),
                           certificate.getCertblob(), uint32_t(certificate.getCertsize()),
                           issuer.getCertblob(), uint32_t(issuer.getCertsize()), &response.data,
                           &response.length, &answer.revocationTime, more..., &responder.data,
@@ -95,7 +97,7 @@ RevokationAnswer CRevokationCache::loadCRL(const CrlRequest& request, const wxDa
                    text::latin1(request.user).c_str(), text::latin1(request.password).c_str(),
                    text::latin1(request.domain).c_str(), text::latin1(request.proxy).c_str());
         if (result == 0) answer.response = shared(list);
-        answer.result = answer.response ? RevokationAnswer::GOOD : RevokationAnswer::NO_LIST;
+        answer.result = answer.response ? 0 : uint32_t{Error::CRL_UNREADABLE};
         return answer;
     });
 }

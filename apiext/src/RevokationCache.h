@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "apiext/src/Setting.h"
+#include "apiext/src/VerificationError.h"
 #include "platform/Bytes.h"
 
 namespace cordelapi::core {
@@ -15,16 +16,8 @@ class CCertRaw;
 
 // What a responder or the server of a revocation list said.
 struct RevokationAnswer {
-    enum Result : uint32_t {  // among others of the flat signing APIs
-        GOOD = 0,
-        REVOKED = 0x80000004,
-        NO_LIST = 0x80000080,
-        SILENT = 0x80000200,
-        NO_VALID_ANSWER = 0x80000400,
-        REVOKED_LATER = 0x80040000
-    };
-    uint32_t result = SILENT;
-    bool has(Result reason) const { return (result & reason) == reason; }
+    uint32_t result = CVerificationError::OCSP_COMM_ERROR;
+    bool has(CVerificationError::Code reason) const { return (result & reason) == reason; }
     std::shared_ptr<const platform::Bytes> response;  // null when nothing came
     int64_t revocationTime = 0;                       // seconds since 1970, 0 for none
     platform::Bytes responderCert;

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "apiext/src/Text.h"
+#include "apiext/src/Time.h"
 #include "apiext/src/VerificationError.h"
 #include "crypto/Hash.h"
 #include "demail/CordelDemail.h"
@@ -51,10 +52,6 @@ CSignatureInfoItem::Type typeOf(const wxString& subFilter) {
     for (const auto& known : types)
         if (subFilter.Lower().Contains(known.name)) return known.type;
     return CSignatureInfoItem::PDF_PKCS7;
-}
-
-wxDateTime fromSeconds(int64_t seconds) {
-    return wxDateTime(wxLongLong(seconds * 1000));
 }
 
 bool isSet(const wxDateTime& time) {

@@ -3,6 +3,7 @@
 #include "apiext/src/FileHash.h"
 #include "apiext/src/ReportElements.h"
 #include "apiext/src/Text.h"
+#include "apiext/src/Time.h"
 #include "apiext/src/TrustedCertList.h"
 #include "apiext/src/VerificationResult.h"
 #include "apiext/src/VerificationResultSign.h"
@@ -79,7 +80,7 @@ void describeTrustedList(CReportElements& report, const CTrustedCertList* list,
 wxString signingDate(const wxString& text, const CReportSettings* settings) {
     const auto seconds = CPdfHelper::AdobeDateString2Time(text::latin1(text));
     if (!seconds) return {};
-    if (settings) return dateTime(wxDateTime(wxLongLong(*seconds * 1000)), settings);
+    if (settings) return dateTime(fromSeconds(*seconds), settings);
     const auto digits = [&](size_t position, size_t count = 2) { return text.Mid(position, count); };
     const bool hasZone = text.length() > 21;
     return digits(8) + "." + digits(6) + "." + digits(2, 4) + ", " + digits(10) + ":" + digits(12) + ":" +
@@ -149,7 +150,7 @@ void CVerificationResultBase::describeSummary(CReportElements& report) const {
 
 void CVerificationResultBase::describeDocument(CReportElements& report) const {
     const auto date = [&](int64_t seconds) {
-        return dateTime(wxDateTime(wxLongLong(seconds * 1000)), getSettings().getReportSettings());
+        return dateTime(fromSeconds(seconds), getSettings().getReportSettings());
     };
     report.open("document");
     report.add("name", m_input.getDisplayname());

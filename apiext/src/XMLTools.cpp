@@ -122,7 +122,9 @@ wxString XMLTools::TimeToXML(const wxDateTime& time, const wxString& format, con
 }
 
 wxString XMLTools::replaceSpecialChars(const wxString& text) {
-    wxString escaped = text;
+    wxString escaped;
+    for (const wxUniChar c : text)
+        if (c.GetValue() >= ' ' || c == '\t' || c == '\n' || c == '\r') escaped += c;  // XML has no others
     escaped.Replace("&", "&amp;");
     escaped.Replace("<", "&lt;");
     escaped.Replace(">", "&gt;");

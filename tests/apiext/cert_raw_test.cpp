@@ -112,6 +112,55 @@ TEST(CertRaw, BuildsAndChecksItsChain) {
     EXPECT_EQ(cert.getCertChainList().size(), 0u);
 }
 
+// An authority whose time has run out since it issued the signer.
+TEST(CertRaw, OnlyTheShellModelBlamesAnAuthorityThatExpiredLater) {
+    const std::string script = "cd " + lab::get().file("").string() + R"(
+        at() { date -u -d "$1" +%Y%m%d%H%M%SZ; }
+        openssl req -config /dev/null -new -nodes -subj "/CN=Old Ca" -newkey rsa:2048 -keyout old.key -out old.csr
+        openssl ca -batch -notext -config openssl.cnf -name root -extensions authority -in old.csr -out old.pem \
+            -startdate $(at '-50 days') -enddate $(at '-5 days')
+        openssl ca -batch -notext -config openssl.cnf -name ca -cert old.pem -keyfile old.key -extensions signer \
+            -in rsa.csr -out below-old.pem -startdate $(at '-20 days') -enddate $(at '+20 days')
+        cp old.pem store/CA/old.pem)";
+    const auto made = lab::run({"bash", "-ec", script});
+    ASSERT_EQ(made.code, 0) << made.text;
+    const CCertRaw cert = record("below-old");
+    const wxDateTime now = wxDateTime::Now();
+    EXPECT_EQ(uint32_t(cert.CheckChain(0, now)), 0x80008000);
+    EXPECT_EQ(uint32_t(cert.CheckChain(1, now)), 0u);
+    EXPECT_EQ(uint32_t(cert.CheckChain(0, now - wxDateSpan::Days(10))), 0u);
+    EXPECT_EQ(uint32_t(cert.CheckChain(1, now - wxDateSpan::Days(30))), 0x80008000);
+    std::filesystem::remove(lab::get().store() / "CA/old.pem");
+}
+
+TEST(CertRaw, SaysHowItIsQualified) {
+    const std::string statements = "1.3.6.1.5.5.7.1.3=DER:30:";
+    const struct {
+        const char* subject;
+        std::string statements;
+        int level;
+        const char* limit;
+    } cases[] = {
+        {"/CN=a", "", CCertRaw::AES, ""},
+        {"/CN=a/2.5.4.97=VATDE-1", "", CCertRaw::AESEAL, ""},
+        // QcSSCD
+        {"/CN=a", "0A:30:08:06:06:04:00:8E:46:01:04", CCertRaw::QES, ""},
+        // QcType eSign; a limit of 5 * 10^3 EUR
+        {"/CN=a",
+         "2C:30:13:06:06:04:00:8E:46:01:06:30:09:06:07:04:00:8E:46:01:06:01"
+         ":30:15:06:06:04:00:8E:46:01:02:30:0B:13:03:45:55:52:02:01:05:02:01:03",
+         CCertRaw::AESIG_QC, "5000 EUR"},
+    };
+    for (const auto& row : cases) {
+        std::vector<std::string> extensions;
+        if (!row.statements.empty()) extensions.push_back(statements + row.statements);
+        const CCertRaw cert = selfSigned("qualified", row.subject, extensions);
+        EXPECT_EQ(cert.getEUQualificationLevel(), row.level) << row.statements;
+        EXPECT_EQ(cert.getEU_QCT_LimitValue(), row.limit);
+        EXPECT_EQ(cert.hasEUQESQualificationLevel(), row.level == CCertRaw::QES);
+    }
+}
+
 TEST(CertRaw, UnreadableBytesLeaveTheFieldsEmpty) {
     const CCertRaw junk(platform::bytesOf("junk"), CCertRaw::CERT, CCertRaw::Source());
     EXPECT_EQ(junk.getSubject(), "");

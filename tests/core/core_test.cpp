@@ -112,6 +112,7 @@ TEST_F(CoreAlone, StartsAndStartsAgain) {
     StartAlone();
     ASSERT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
     EXPECT_FALSE(m_core->IsTimestampInstance());
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10376, "SHA-256", "31.12.2029 (SOG-IS)")));
 
     EXPECT_EQ(m_core->Pause(), QuillmarkCore::Success);
     EXPECT_EQ(m_core->Start(), QuillmarkCore::Success);  // resumes

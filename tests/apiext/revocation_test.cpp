@@ -1,0 +1,166 @@
+#include <gtest/gtest.h>
+
+#include "apiext/src/CertRaw.h"
+#include "apiext/src/RevokationCache.h"
+#include "tests/crypto/Directory.h"
+#include "tests/lab/Lab.h"
+
+using namespace cordelapi::core;
+
+namespace {
+
+enum Method { STORED = 1, NAMED = 2, AT_URL = 4, OCSP = 8 };
+
+CCertRaw record(const std::string& name) {
+    return CCertRaw(lab::get().der(name), CCertRaw::CERT, CCertRaw::Source());
+}
+
+uint32_t check(CCertRaw& cert, int method, const std::string& url = "", int fallback = 0) {
+    return uint32_t(cert.CheckRevocation({.method = method, .url = url, .fallbackMethod = fallback}));
+}
+
+std::string silentUrl() {
+    return "http://127.0.0.1:" + std::to_string(freePort());
+}
+
+// A certificate that names these places for its revocation.
+CCertRaw naming(const std::string& name, const std::vector<std::string>& extensions) {
+    auto& lab = lab::get();
+    std::string all = "authorityKeyIdentifier=keyid";
+    for (const auto& extension : extensions) all += "\n" + extension;
+    lab::writeFile(lab.file(name + ".ext"), platform::bytesOf(all));
+    const auto made = lab::run({"bash", "-ec",
+                                "cd " + lab.file("").string() +
+                                    "; openssl x509 -req -in rsa.csr -CA ca.pem -CAkey ca.key "
+                                    "-set_serial 77 -extfile " +
+                                    name + ".ext -out " + name + ".pem"});
+    EXPECT_EQ(made.code, 0) << made.text;
+    return record(name);
+}
+
+}
+
+TEST(Revocation, RespondersAndListsAgree) {
+    auto& lab = lab::get();
+    const Directory directory;
+    lab.server.on("/page", [](const lab::Request&) { return lab::Response{"<html>not here</html>"}; });
+    const std::string ldap = "ldap://" + directory.host + "/cn=Test%20CA,dc=test";
+    const struct {
+        const char* certificate;
+        int method;
+        std::string url;
+        int fallback;
+        uint32_t result;
+    } cases[] = {
+        {"p256", OCSP, "", 0, 0},
+        {"revoked", OCSP, "", 0, 0x80000004},
+        {"p256", NAMED, "", 0, 0},
+        {"revoked", NAMED, "", 0, 0x80000004},
+        {"revoked", AT_URL, lab.crlUrl(), 0, 0x80000004},
+        {"p256", AT_URL, ldap, 0, 0},
+        {"revoked", AT_URL, ldap, 0, 0x80000004},
+        {"p256", AT_URL, lab.server.url("/page"), 0, 0x80000080},
+        {"p256", AT_URL, "https://127.0.0.1:1/ca.crl", 0, 0x80000080},
+        {"p256", OCSP, lab.server.url("/page"), 0, 0x80000200},
+        {"revoked", OCSP, lab.server.url("/page"), NAMED, 0x80000004},
+        {"p256", OCSP, lab.server.url("/page"), AT_URL, 0x80000280},
+        {"tsa", OCSP, "", 0, 0x80080000},
+        {"tsa", OCSP, "", NAMED, 0x80000080},  // neither a responder nor a list anywhere
+        {"revoked", STORED, "", 0, 0},         // no list is no objection
+        {"revoked", 0, "", 0, 0},
+    };
+    for (const auto& row : cases) {
+        CCertRaw cert = record(row.certificate);
+        const uint32_t result = check(cert, row.method, row.url, row.fallback);
+        EXPECT_EQ(result, row.result) << row.certificate << " " << row.method << " " << row.url;
+        const bool isAnswered =
+            row.method != 0 && row.method != STORED && (result == 0 || result == 0x80000004);
+        EXPECT_EQ(cert.getRevokation() != nullptr, isAnswered);
+        if (isAnswered) {
+            EXPECT_GT(cert.getRevokation()->getResponseLength(), 0u);
+        }
+    }
+}
+
+TEST(Revocation, AnswersStayWithTheCertificate) {
+    CCertRaw cert = record("revoked");
+    wxDateTime time;
+    EXPECT_EQ(uint32_t(cert.CheckRevocation({.method = OCSP}, &time)), 0x80000004);
+    EXPECT_NEAR(double((wxDateTime::Now() - time).GetHours()), 240, 2);
+    const CCertRaw copy(cert);
+    const CRevokation& found = *copy.getRevokation();
+    EXPECT_EQ(found.getStatus(), CRevokation::REVOKED);
+    EXPECT_EQ(found.getSource(), CRevokation::OCSPSTORE);
+    EXPECT_EQ(found.getDate(), time);
+    EXPECT_EQ(found.getResponseBlob(), cert.getRevokation()->getResponseBlob());  // shared
+    ASSERT_NE(found.getResponseCert(), nullptr);
+    EXPECT_EQ(found.getResponseCert()->getDisplayname(), "Test Ocsp");
+
+    auto& lab = lab::get();
+    lab::writeFile(lab.file("answer.der"), {found.getResponseBlob(), found.getResponseLength()});
+    const auto read =
+        lab::run({"openssl", "ocsp", "-no_nonce", "-respin", lab.file("answer.der"), "-CAfile",
+                  lab.file("trust.pem"), "-issuer", lab.file("ca.pem"), "-cert", lab.file("revoked.pem")});
+    EXPECT_NE(read.text.find("revoked.pem: revoked"), std::string::npos) << read.text;
+}
+
+TEST(Revocation, TheNextNamedListHelps) {
+    auto& lab = lab::get();
+    CCertRaw cert = naming(
+        "twolists",
+        {"crlDistributionPoints=URI:" + silentUrl() + "/a.crl,URI:file:///etc/passwd,URI:" + lab.crlUrl(),
+         "authorityInfoAccess=caIssuers;URI:http://a/ca.pem,OCSP;URI:" + lab.ocspUrl()});
+    EXPECT_EQ(cert.GetCrlNum(), 3);
+    EXPECT_EQ(cert.GetCrlUri(2), lab.crlUrl());
+    EXPECT_EQ(cert.GetCrlUri(3), "");
+    EXPECT_EQ(cert.GetOcspUri(), lab.ocspUrl());
+    EXPECT_EQ(check(cert, NAMED), 0u);
+    EXPECT_EQ(cert.getRevokation()->getUrl(), lab.crlUrl());
+    EXPECT_NE(check(cert, OCSP), 0u);  // the authority has never heard of it
+}
+
+TEST(Revocation, OneAnswerDoesForEarlierSignatures) {
+    auto& lab = lab::get();
+    CRevokationCache cache;
+    CCertRaw cert = record("p256");
+    cert.setRevocationList(&cache);
+    const auto requests = [&](int method, const wxDateTime& signedAt) {
+        const int before = lab.server.requests();
+        cert.setSignatureTime(signedAt);
+        EXPECT_EQ(check(cert, method), 0u);
+        EXPECT_GT(cert.getRevokation()->getResponseLength(), 0u);
+        return lab.server.requests() - before;
+    };
+    const wxDateTime earlier = wxDateTime::Now() - wxTimeSpan::Minutes(1);
+    const wxDateTime later = wxDateTime::Now() + wxTimeSpan::Minutes(1);
+    for (const int method : {OCSP, NAMED}) {
+        EXPECT_EQ(requests(method, earlier), 1);
+        EXPECT_EQ(requests(method, earlier), 0);
+        EXPECT_EQ(requests(method, later), 1);
+    }
+    cache.setValitidy(-10);
+    EXPECT_EQ(requests(OCSP, earlier), 1);
+}
+
+// A directory that a certificate names must not collect the login of the own one.
+TEST(Revocation, TheLoginIsForTheConfiguredDirectory) {
+    const Directory directory;
+    const std::string url = "ldap://" + directory.host + "/cn=Test%20CA,dc=test";
+    const CCertRaw::RevocationCheck wrongLogin{.method = AT_URL,
+                                               .url = url,
+                                               .user = "cn=admin,dc=test",
+                                               .password = "wrong",
+                                               .domain = directory.host};
+    CCertRaw cert = record("p256");
+    EXPECT_EQ(uint32_t(cert.CheckRevocation(wrongLogin)), 0x80000080);
+
+    auto named = wrongLogin;
+    named.method = NAMED;
+    CCertRaw foreign = naming("ldap", {"crlDistributionPoints=@place\n[place]\nURI=" + url});
+    EXPECT_EQ(uint32_t(foreign.CheckRevocation(named)), 0u);  // anonymous
+    CCertRaw own =
+        naming("ownldap", {"crlDistributionPoints=@place\n[place]\nURI=ldap:///cn=Test%20CA\\,dc=test"});
+    EXPECT_EQ(uint32_t(own.CheckRevocation(named)), 0x80000080);
+    named.password = "secret";
+    EXPECT_EQ(uint32_t(own.CheckRevocation(named)), 0u);
+}
