@@ -45,8 +45,7 @@ std::shared_ptr<CCertRaw> lastTimeStamper(const wxString& file) {
 std::unique_ptr<CCertRaw> issuerOf(const CCertRaw& certificate, const CSignSession* session) {
     if (!session || session->getCertificateChainListSize() == 0) return CCertRaw::GetCaCert(&certificate);
     const auto& first = session->getCertificateChainList().front();
-    return std::make_unique<CCertRaw>(std::span(first.data, size_t(first.length)), CCertRaw::CERT,
-                                      certificate.getSSLActive(), certificate.getSSLCaPath());
+    return std::make_unique<CCertRaw>(std::span(first.data, size_t(first.length)), CCertRaw::CERT, false, "");
 }
 
 }
@@ -67,9 +66,7 @@ CSignatureStatus CSignatureProvider::AppendDSSInformationToPDF(const wxString& i
 
 CSignatureStatus CSignatureProvider::addValidationData(const SignedPdf& pdf) const {
     const platform::LogScope scope(logger, "addValidationData");
-    Settings settings;
-    settings.setSSLActive(pdf.signer.getSSLActive());
-    settings.setSslCaPath(getCApath());
+    Settings settings;  // authorities are in the certificate store, wherever the key is
     settings.setVerificationMethod(Settings::OCSP);
     settings.setVerificationObject(Settings::INTEGRITY | Settings::TIME | Settings::REVOCATION);
     // Answers that came a moment ago will do.
@@ -84,7 +81,7 @@ CSignatureStatus CSignatureProvider::addValidationData(const SignedPdf& pdf) con
     };
     auto checked = check(pdf.signer);
     if (checked->getCheckStatus() == CHECK_VALID && IsAddCACertDSSInformationToPDF()) {
-        const auto issuer = issuerOf(pdf.signer, pdf.session);
+        const auto issuer = issuerOf(*checked->getCertificate(), pdf.session);
         if (issuer && !issuer->isSelfsigned()) checked = check(*issuer);
     }
     if (items.empty()) {

@@ -88,6 +88,13 @@ TEST_F(Provider, SignsWithAKeyFile) {
     EXPECT_EQ(sign(path("letter"), path("none.sig"), CSignatureDescriptor::DIGEST, key).getErrorCode(),
               CSignatureStatus::NOT_AVAILABLE);
 
+    m_provider.SetAddDSSInformationToPDF(true);
+    EXPECT_EQ(sign(document("page.pdf", lab::onePagePdf("page")), path("proven.pdf"),
+                   CSignatureDescriptor::PDF, key)
+                  .getErrorCode(),
+              0);
+    EXPECT_TRUE(lab::pdfSignaturesValid(file("proven.pdf")));
+
     const auto session = m_provider.OpenSignSession(m_certificates[0].get(), "");
     CSignHashResult result;
     EXPECT_TRUE(

@@ -15,6 +15,7 @@
 
 #include "tests/lab/Lab.h"
 #include "tests/lab/Server.h"
+#include "tests/lab/SignedPdf.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -84,7 +85,7 @@ void expectAllSigned(const Server& server, const std::set<std::string>& names) {
 
 TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     Server server({stampedPdfs,
-                   timestampsFrom(lab::get().tsaUrl()),
+                   {"<tsa></tsa>", "<tsa>" + lab::get().tsaUrl() + "</tsa><adddssinfos>true</adddssinfos>"},
                    {"<xml>SMIME_DETACHED</xml>", "<xml>SMIME_EMBEDDED</xml>"},
                    metaFiles});
     const std::string page = lab::onePagePdf("Hello"), quoted = "Übersicht 'März' \"neu\" & alt.pdf";
@@ -103,6 +104,10 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     server.drop("Größe.txt", "Größe: 3,5 m");
     server.drop("order.xml", "<order/>");
     server.drop("broken.pdf", page.substr(0, 200));
+    const std::string tampered = lab::signedPdf("adbe.pkcs7.detached", "", [](const std::string&) {
+        return platform::Bytes(100);  // no signature of these bytes
+    });
+    server.drop("tampered.pdf", tampered);
     server.drop("empty.pdf", "");
     server.drop("empty.txt", "");
     server.drop("with reason.pdf.task",
@@ -131,6 +136,7 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
                                                                "fung)"),
                                                      HasSubstr("/Location (K\xF6ln)")));
     EXPECT_TRUE(lab::isPdfTimestamped(out / "slow.pdf"));
+    EXPECT_THAT(text(out / "slow.pdf"), HasSubstr("/OCSPs"));
     EXPECT_THAT(text(out / "known.pdf"), HasSubstr("/SubFilter"));
     EXPECT_EQ(text(out / "Größe.txt"), "Größe: 3,5 m");
     EXPECT_TRUE(lab::cmsVerifies(out / "Größe.txt.p7s", out / "Größe.txt"));
@@ -143,6 +149,9 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     EXPECT_TRUE(fs::exists(server.path("error/empty.pdf")));
     EXPECT_TRUE(fs::exists(server.path("error/locked.pdf")));
     EXPECT_THAT(said, HasSubstr("broken.pdf"));
+    // Nobody gets a document with a signature that doesn't hold, though ours would.
+    EXPECT_EQ(text(server.path("error/tampered.pdf")), tampered);
+    EXPECT_THAT(said, HasSubstr("The examination of the 1. signature failed. Reason: invalid integrity"));
 }
 
 // Who may drop documents must not get what only the server may read, nor stop it.
@@ -160,8 +169,7 @@ TEST(Road, OnlyRegularFilesAreDocuments) {
     std::this_thread::sleep_for(1500ms);
     EXPECT_EQ(server.stop(SIGTERM), 0);
     expectAllSigned(server, {"a.pdf", "b.pdf", "c.pdf"});
-    EXPECT_THAT(server.files("in"),
-                UnorderedElementsAre("link.txt", "a.pdf.task", "pipe.txt", "b.pdf.task"));
+    EXPECT_THAT(server.files("in"), UnorderedElementsAre("link.txt", "a.pdf.task", "pipe.txt", "b.pdf.task"));
     EXPECT_EQ(text(server.path("key.txt")), "secret");
     const std::string said = server.output(), name = "in/link.txt";
     const size_t told = said.find(name);
