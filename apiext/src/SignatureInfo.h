@@ -27,9 +27,7 @@ public:
         PDF_CADES = 10
     };
 
-    int getSigType() const { return m_type; }
     int getSignaturenNum() const { return m_number; }  // from 0
-    bool isEmbedded() const { return m_embedded; }
     bool sigCoversDoc() const { return m_coversDoc; }
 
     const CPkcs7info* getPkcs7Info() const { return m_pkcs7.get(); }  // null: unreadable, or a bare signature

@@ -20,7 +20,6 @@ const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 }
 
 void CSignatureProvider::attachTo(CVerificationResultBase& result, const Settings& settings) const {
-    result.AttachErrorCodeResolver(m_errorCodes);
     result.AttachAlgorithmSuitability(m_suitability);
     result.AttachTrustedCertList(m_trustedCerts);
     result.setSettings(settings);

@@ -50,9 +50,7 @@ public:
         return is(code, DEMAIL_LINE_BREAKS) || is(code, REVOKED_AFTER_SIGN) || is(code, NO_OCSP_URL);
     }
     static bool IsWaringOnly(int code) { return is(code, REVOKED_AFTER_SIGN) || is(code, SELF_SIGNED); }
-    static bool IsDeMailError(int code) { return code != 0 && !is(code, DEMAIL_LINE_BREAKS); }
 
-    static bool IsSelfSignedSignCert(int code) { return hasCode(code, SELF_SIGNED); }
     static bool IscaCertNotFound(int code) {
         return hasCode(code, CA_CERT_NOT_FOUND) || hasCode(code, SELF_SIGNED);
     }

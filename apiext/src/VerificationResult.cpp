@@ -2,19 +2,12 @@
 
 #include <algorithm>
 
-#include "apiext/src/ErrorCodeResolver.h"
-#include "apiext/src/SignatureStatus.h"
 #include "apiext/src/Text.h"
 
 namespace cordelapi::core {
 
 CVerificationResultBase::CVerificationResultBase(const CInputDescriptor& input)
     : m_input(input), m_file(platform::fileFacts(text::path(input.getFilename()))) {}
-
-wxString CVerificationResultBase::getErrorMsg() const {
-    const int code = isAppErrorOccured() ? int(CSignatureStatus::NOT_AVAILABLE) : getErrorCode();
-    return getErrorCodeResolver() ? getErrorCodeResolver()->getMessage(code) : wxString();
-}
 
 wxString CVerificationResultItem::getSignerName() const {
     const wxString name = m_signature->getSignername();

@@ -21,22 +21,15 @@ class CAlgorithmSuitability;
 class CReportElements;
 class CTrustedCertList;
 class CXMLWriter;
-class IErrorCodeResolver;
 
-// The checked document, with its separate signature file if it has one, and the names for reports.
+// The checked document, with its separate signature file if it has one.
 class CInputDescriptor {
 public:
     explicit CInputDescriptor(const wxString& document, const wxString& signature = wxString())
-        : m_filename(document), m_signame(signature) {
-        setDisplayName(document);
-        setDisplaySigname(signature);
-    }
+        : m_filename(document), m_signame(signature) {}
 
     wxString getFilename() const { return m_filename; }
     wxString getSigname() const { return m_signame; }
-
-    CONFIG_SETTING(wxString, getDisplayname, setDisplayName);
-    CONFIG_SETTING(wxString, getDisplaySigname, setDisplaySigname);
 
 private:
     wxString m_filename;
@@ -59,8 +52,6 @@ public:
     virtual int getCheckStatus() const = 0;  // CheckStatus
     virtual wxString getSigtype() const = 0;
     virtual int getErrorCode() const = 0;
-    bool hasSignatures() const { return getSignatureCount() > 0; }
-    wxString getErrorMsg() const;
 
     // The report as a document of its own, and as a part of the writer's.
     wxString toXML() const;
@@ -68,7 +59,6 @@ public:
 
     enum Encoding { ISO_8859_1 = 0, UTF_8 = 1 };
 
-    CONFIG_SETTING(const IErrorCodeResolver*, getErrorCodeResolver, AttachErrorCodeResolver, nullptr);
     CONFIG_SETTING(const CAlgorithmSuitability*, getAlgorithmSuitability, AttachAlgorithmSuitability,
                    nullptr);
     CONFIG_SETTING(const CTrustedCertList*, getTrustedCertList, AttachTrustedCertList, nullptr);

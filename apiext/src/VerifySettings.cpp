@@ -4,16 +4,6 @@
 
 namespace cordelapi::core {
 
-void CVerificationDescriptor::setCRLCheck(bool check) {
-    setVerificationObject(INTEGRITY | SIGNER_NAME | CHAIN | TIME | (check ? REVOCATION : 0));
-    setVerificationMethod(check ? CRL : CRL_STORE);
-}
-
-void CVerificationDescriptor::setOCSPCheck(bool check) {
-    setVerificationObject(INTEGRITY | CHAIN | TIME | (check ? REVOCATION : 0));
-    setVerificationMethod(check ? OCSP : CRL_STORE);
-}
-
 void CVerificationDescriptor::setOcspUrl(const std::vector<COcspURLTable>& entries) {
     m_ocspUrls.insert(m_ocspUrls.end(), entries.begin(), entries.end());
 }

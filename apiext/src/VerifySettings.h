@@ -52,8 +52,6 @@ public:
     bool hasVerificationMethod(int method) const { return (getVerificationMethod() & method) == method; }
 
     bool isCRLCheck() const { return hasVerificationObject(REVOCATION); }
-    void setCRLCheck(bool check);
-    void setOCSPCheck(bool check);  // leaves the signer's name alone
 
     // Responders by the common name of the issuer, in any letter case. The first enabled one that fits
     // counts.

@@ -275,6 +275,9 @@ TEST_F(Verification, CertificatesBeforeAndAfterTheirRevocation) {
     EXPECT_EQ(check("rsa", 40), 8002u);
     EXPECT_EQ(check("revoked", 20), Error::REVOKED_AFTER_SIGN);
     EXPECT_EQ(check("revoked", 1), Error::REVOKED);
+    EXPECT_EQ(check("tsa", 1), Error::NO_OCSP_URL);  // its certificate names no responder
+    settings.setOcspUrl({{"Test Ca", text::fromUtf8(lab::get().ocspUrl()), "", true}});
+    EXPECT_EQ(check("tsa", 1), 0u);
     EXPECT_EQ(uint32_t(m_provider
                            .CheckCertificateFileAt(CInputDescriptor(write("garbage", "text")), settings,
                                                    wxDateTime::Now())
