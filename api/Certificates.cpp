@@ -134,8 +134,13 @@ int CERT_getChainSize(const unsigned char* der, uint32_t length) {
 
 int CERT_getNextChainCert(const unsigned char* der, uint32_t length, unsigned char** issuer,
                           uint32_t* issuerLength) {
+    return CERT_getNextChainCertAt(der, length, time(nullptr), issuer, issuerLength);
+}
+
+int CERT_getNextChainCertAt(const unsigned char* der, uint32_t length, int64_t time, unsigned char** issuer,
+                            uint32_t* issuerLength) {
     constexpr auto notFound = static_cast<int>(0x80092004);
-    auto next = CCertInfo::GetNextChainCert(view(der, length));
+    auto next = CCertInfo::GetNextChainCert(view(der, length), platform::toFileTime(time));
     bool delivered =
         next && issuer && api::copyBytes(*next, *issuer, issuerLength, cordelapi_room::certificate);
     return delivered ? 0 : notFound;

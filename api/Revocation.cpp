@@ -24,7 +24,8 @@ int CRL_loadCRL(const char* url, unsigned char** crl, uint32_t* crlLength, const
                                    {.user = textOf(user),
                                     .password = textOf(password),
                                     .domain = textOf(domain),
-                                    .proxy = textOf(proxy)},
+                                    .proxy = textOf(proxy),
+                                    .timeout = std::chrono::milliseconds(api::settings().revocationTimeout)},
                                    loaded))
         return scope.result(result);
     const bool fits = crl && api::copyBytes(loaded, *crl, crlLength, cordelapi_room::crl);
@@ -43,8 +44,8 @@ int CRL_CheckOCSP(const char* url, const unsigned char* der, uint32_t length, co
                   uint32_t issuerLength, unsigned char** response, uint32_t* responseLength,
                   int64_t* revocationTime, const char* proxy, unsigned char** responderCertificate,
                   uint32_t* responderCertificateLength) {
-    CordelCrypto::COCSPClient client(textOf(url), std::chrono::milliseconds(api::settings().ocspTimeout),
-                                     textOf(proxy));
+    CordelCrypto::COCSPClient client(
+        textOf(url), std::chrono::milliseconds(api::settings().revocationTimeout), textOf(proxy));
     const int result = client.Check(view(der, length), view(issuer, issuerLength));
     if (revocationTime && client.getRevocationTime()) *revocationTime = client.getRevocationTime();
     if (response && !client.getResponse().empty())

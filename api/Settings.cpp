@@ -40,7 +40,7 @@ int GetCAdESLevel() {
 }
 
 int CRL_SetTimeOut(int milliseconds) {
-    return api::settings().ocspTimeout = milliseconds;
+    return api::settings().revocationTimeout = milliseconds;
 }
 
 void CordelApiFreeMem(void* block) {

@@ -8,7 +8,7 @@ namespace api {
 struct Settings {
     std::string tsServerUrl;
     int cadesLevel = 2;
-    int ocspTimeout = 10'000;  // milliseconds
+    int revocationTimeout = 10'000;  // milliseconds; 0 means the same
 };
 Settings& settings();
 

@@ -294,6 +294,9 @@ const char* CERT_getExtensionOID(const unsigned char* der, uint32_t length, int 
 const char* CERT_getExtensionValue(const unsigned char* der, uint32_t length, int index);
 const char* CERT_getDisplayname(const unsigned char* der, uint32_t length);
 int CERT_getChainSize(const unsigned char* der, uint32_t length);
+// Of a renewed authority the certificate that is valid now, or was at a time in seconds since 1970.
+int CERT_getNextChainCertAt(const unsigned char* der, uint32_t length, int64_t time, unsigned char** issuer,
+                            uint32_t* issuerLength);
 int CERT_getNextChainCert(const unsigned char* der, uint32_t length, unsigned char** issuer,
                           uint32_t* issuerLength);
 int CERT_checkCertSignature(const unsigned char* der, uint32_t length, const unsigned char* issuer,

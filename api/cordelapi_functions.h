@@ -75,6 +75,7 @@
     X(CERT_getDisplayname)           \
     X(CERT_getChainSize)             \
     X(CERT_getNextChainCert)         \
+    X(CERT_getNextChainCertAt)       \
     X(CERT_checkCertSignature)       \
     X(CERT_A_getAttributeNum)        \
     X(CERT_A_getAttributeOID)        \

@@ -2,10 +2,8 @@
 
 #include <cstdint>
 #include <functional>
-#include <initializer_list>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "der/HashNumber.h"
 #include "platform/Bytes.h"
@@ -18,7 +16,8 @@ namespace CordelCrypto {
 class CCertInfo {
 public:
     // --- CertInfoFields.cpp: fields of a certificate. Names are rendered as "countryName=DE, commonName=…",
-    // numbers in hexadecimal, times are seconds since 1970. Extensions count from 0.
+    // numbers in hexadecimal, times are seconds since 1970. Extensions and attributes count from 0; only
+    // the first thousand are counted, since each is looked up from the beginning.
 
     static std::string getVersion(platform::ByteView certificate);  // "2" for version 3
     static std::string getSerialNum(platform::ByteView certificate);
@@ -44,6 +43,7 @@ public:
     static int getExtensionNum(platform::ByteView certificate);
     static std::string getExtensionOID(platform::ByteView certificate, int n);
     static std::string getExtensionValue(platform::ByteView certificate, int n);
+    static std::string getExtensionByOid(platform::ByteView certificate, std::string_view oid);  // the first
     static std::string getAltSubjectName(platform::ByteView certificate);
     static std::string GetCertAuthorityKeyIndentifier(platform::ByteView certificate);
     static std::string GetCertSubjectKeyIndentifier(platform::ByteView certificate);
@@ -74,12 +74,9 @@ public:
 
     // --- CertInfoChain.cpp: issuers in the stores.
 
-    // From the first of these stores that has one whose key identifier fits. Certificates in `except` don't
-    // count, so that a walk through cross-certified authorities ends. None for a self-signed certificate.
-    static std::optional<platform::Bytes> GetIssuerCertificate(
-        platform::ByteView certificate, std::initializer_list<const char*> stores,
-        const std::vector<platform::Bytes>& except = {});
-    static std::optional<platform::Bytes> GetNextChainCert(platform::ByteView certificate);  // ROOT, CA
+    // Of a renewed authority the certificate that is valid at this time.
+    static std::optional<platform::Bytes> GetNextChainCert(platform::ByteView certificate,
+                                                           platform::FileTime when = platform::fileTimeNow());
     static int GetChainSize(platform::ByteView certificate);  // issuers above it
     static bool CheckCertSignature(platform::ByteView certificate, platform::ByteView issuer);
     static bool isSelfsigned(platform::ByteView certificate);

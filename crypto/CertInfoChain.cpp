@@ -1,7 +1,6 @@
-#include <algorithm>
-
 #include "crypto/CertInfo.h"
 #include "der/Asn1.h"
+#include "platform/Chain.h"
 #include "platform/Files.h"
 
 namespace CordelCrypto {
@@ -11,46 +10,23 @@ namespace {
 using platform::Bytes;
 using platform::ByteView;
 using platform::CertStore;
-using platform::Issuer;
 
 // Cross-certified authorities can form circles.
 constexpr int maxChain = 32;
 
 }
 
-std::optional<Bytes> CCertInfo::GetIssuerCertificate(ByteView certificate,
-                                                     std::initializer_list<const char*> stores,
-                                                     const std::vector<Bytes>& except) {
-    const auto wantedKey = GetCertAuthorityKeyIndentifier(certificate);
-    for (const char* name : stores) {
-        auto store = CertStore::open(name);
-        for (size_t from = 0; store;) {
-            auto issuer = store->issuerOf(certificate, from);
-            if (issuer.how == Issuer::selfSigned) return {};
-            if (issuer.how == Issuer::none) break;
-            from = issuer.position + 1;
-            auto candidate = store->cert(issuer.position);
-            if (!candidate || std::ranges::find(except, *candidate) != except.end()) continue;
-            // A signer who is trusted is no authority for others.
-            if (const auto facts = platform::certFacts(*candidate); !facts || !facts->authority) continue;
-            // Certificates without key identifiers match by their names alone.
-            auto key = GetCertSubjectKeyIndentifier(*candidate);
-            if (key.empty() || wantedKey.empty() || key == wantedKey) return candidate;
-        }
-    }
-    return {};
-}
-
-std::optional<Bytes> CCertInfo::GetNextChainCert(ByteView certificate) {
-    return GetIssuerCertificate(certificate, {"ROOT", "CA"});
+std::optional<Bytes> CCertInfo::GetNextChainCert(ByteView certificate, platform::FileTime when) {
+    auto issuer = platform::findIssuer(certificate, when);
+    return issuer ? std::optional(std::move(issuer->cert)) : std::nullopt;
 }
 
 int CCertInfo::GetChainSize(ByteView certificate) {
     std::vector<Bytes> chain = {{certificate.begin(), certificate.end()}};
     while (std::ssize(chain) <= maxChain) {
-        auto issuer = GetIssuerCertificate(chain.back(), {"ROOT", "CA"}, chain);
+        auto issuer = platform::findIssuer(chain.back(), platform::fileTimeNow(), {"ROOT", "CA"}, chain);
         if (!issuer) break;
-        chain.push_back(std::move(*issuer));
+        chain.push_back(std::move(issuer->cert));
     }
     return static_cast<int>(chain.size()) - 1;
 }

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "crypto/CertInfo.h"
 #include "crypto/DecoderText.h"
 #include "crypto/Extension.h"
@@ -21,8 +23,11 @@ int64_t seconds(const Cursor& time) {
     return secondsOfDigits(CASN1::getDateTimeText(time)).value_or(noTime);
 }
 
+// Certificates have about ten extensions, however many somebody could write into one.
+constexpr int mostEntries = 1000;
+
 Cursor nth(Cursor list, int n) {
-    if (n < 0) return {};
+    if (n < 0 || n >= mostEntries) return {};
     for (; n > 0 && list.tag() == CASN1::Sequence; --n) list.next();
     return list.tag() == CASN1::Sequence ? within(list) : Cursor();
 }
@@ -147,11 +152,8 @@ std::string shortHex(const Cursor& integer) {
     return text;
 }
 
-std::string extensionByOid(ByteView certificate, std::string_view oid) {
-    for (int n = 0, count = CCertInfo::getExtensionNum(certificate); n < count; ++n)
-        if (CCertInfo::getExtensionOID(certificate, n) == oid)
-            return CCertInfo::getExtensionValue(certificate, n);
-    return {};
+int countEntries(const Cursor& list) {
+    return std::min(CASN1::countSequences(list), mostEntries);
 }
 
 }
@@ -249,7 +251,7 @@ int CCertInfo::getPublicKeyBits(ByteView certificate) {
 }
 
 int CCertInfo::getKeyUsage(ByteView certificate) {
-    auto bits = extensionByOid(certificate, "2.5.29.15");
+    auto bits = getExtensionByOid(certificate, "2.5.29.15");
     return static_cast<int>(std::strtoul(bits.c_str(), nullptr, 16));
 }
 
@@ -259,7 +261,7 @@ std::string CCertInfo::getFingerprint(ByteView certificate, int hashAlgorithm) {
 }
 
 int CCertInfo::getExtensionNum(ByteView certificate) {
-    return CASN1::countSequences(extensions(certificate));
+    return countEntries(extensions(certificate));
 }
 
 std::string CCertInfo::getExtensionOID(ByteView certificate, int n) {
@@ -271,16 +273,21 @@ std::string CCertInfo::getExtensionValue(ByteView certificate, int n) {
     return decode(certificateDecoders, CASN1::getExtensionType(entryOid(list, n)), entry(list, n));
 }
 
+std::string CCertInfo::getExtensionByOid(ByteView certificate, std::string_view oid) {
+    const auto found = CExtension::find(certificate, oid);
+    return found ? decode(certificateDecoders, CASN1::getExtensionType(oid), found) : "";
+}
+
 std::string CCertInfo::getAltSubjectName(ByteView certificate) {
-    return extensionByOid(certificate, "2.5.29.17");
+    return getExtensionByOid(certificate, "2.5.29.17");
 }
 
 std::string CCertInfo::GetCertAuthorityKeyIndentifier(ByteView certificate) {
-    return extensionByOid(certificate, "2.5.29.35");
+    return getExtensionByOid(certificate, "2.5.29.35");
 }
 
 std::string CCertInfo::GetCertSubjectKeyIndentifier(ByteView certificate) {
-    return extensionByOid(certificate, "2.5.29.14");
+    return getExtensionByOid(certificate, "2.5.29.14");
 }
 
 std::string CCertInfo::S_getIssuerName(ByteView entry) {
@@ -337,7 +344,7 @@ int64_t CCertInfo::A_getNotAfter(ByteView certificate) {
 }
 
 int CCertInfo::A_getAttributeNum(ByteView certificate) {
-    return CASN1::countSequences(attributes(certificate));
+    return countEntries(attributes(certificate));
 }
 
 std::string CCertInfo::A_getAttributeOID(ByteView certificate, int n) {
@@ -350,7 +357,7 @@ std::string CCertInfo::A_getAttributeValue(ByteView certificate, int n) {
 }
 
 int CCertInfo::A_getExtensionNum(ByteView certificate) {
-    return CASN1::countSequences(attrExtensions(certificate));
+    return countEntries(attrExtensions(certificate));
 }
 
 std::string CCertInfo::A_getExtensionOID(ByteView certificate, int n) {

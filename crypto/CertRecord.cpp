@@ -1,5 +1,6 @@
 #include "crypto/CertRecord.h"
 
+#include "crypto/Extension.h"
 #include "der/Asn1.h"
 #include "der/TextEncoding.h"
 #include "der/TokHelp.h"
@@ -23,16 +24,9 @@ std::string timeText(platform::FileTime time) {
 
 // The value of an extension; on no element if the certificate has none of this kind.
 CASN1::Cursor extension(platform::ByteView certificate, std::string_view oid) {
-    CASN1::Cursor list = CASN1::getCertField(certificate, CASN1::ExtensionsField);
-    list.into();
-    const uint8_t* const limit = list.end();
-    for (list.into(); list.before(limit); list.next()) {
-        CASN1::Cursor part(list.element());
-        part.into();
-        if (CASN1::oidToText(part) != oid) continue;
-        while (part.next())
-            if (part.tag() == CASN1::OctetString) return CASN1::Cursor(part.content());
-    }
+    CASN1::Cursor part = CExtension::find(certificate, oid);
+    while (part.next())
+        if (part.tag() == CASN1::OctetString) return CASN1::Cursor(part.content());
     return {};
 }
 

@@ -5,16 +5,15 @@
 #include <memory>
 
 #include "crypto/CertInfo.h"
-#include "crypto/DecoderText.h"
 #include "crypto/Http.h"
 #include "crypto/LDAPClient.h"
 #include "crypto/Smb.h"
-#include "crypto/TimeConvert.h"
 #include "der/TokHelp.h"
 #include "platform/Certificates.h"
 #include "platform/Files.h"
 #include "platform/Http.h"
 #include "platform/Log.h"
+#include "platform/RevocationList.h"
 
 namespace CordelCrypto {
 
@@ -22,6 +21,7 @@ namespace {
 
 using platform::Bytes;
 using platform::ByteView;
+using platform::RevocationList;
 using platform::textOf;
 
 const platform::Logger logger("CordelCrypto.CCrl");
@@ -39,10 +39,11 @@ Bytes fromBase64(std::string_view text) {
 }
 
 // The result counts when nothing came.
-int loadHttp(const std::string& url, const std::string& proxy, Bytes& crl) {
+int loadHttp(const std::string& url, const CCrl::Access& access, Bytes& crl) {
     platform::HttpRequest request;
     request.url = url;
-    request.proxy = proxy;
+    request.proxy = access.proxy;
+    request.stallTimeout = CHttp::patience(access.timeout);
     request.accept = CHttp::IsAnswer;
     auto reply = platform::http(request);
     crl = std::move(reply.body);
@@ -86,31 +87,14 @@ int loadLdap(std::string url, const CCrl::Access& access, Bytes& crl) {
     return crl.empty() ? CCrl::notLoaded : 0;
 }
 
-// The fields of a list from its signature algorithm on; none for anything else.
-CASN1::Cursor fields(ByteView crl) {
-    auto c = child(child(CASN1::Cursor(crl), CASN1::Sequence), CASN1::Sequence);
-    if (c.tag() == CASN1::Integer) c.next();
-    return c;
-}
-
-int64_t takeTime(CASN1::Cursor& c) {
-    if (c.tag() != CASN1::UtcTime && c.tag() != CASN1::GeneralizedTime) return 0;
-    const int64_t time = CTimeConvert(CASN1::getDateTimeText(c)).getTime();
-    c.next();
-    return time;
-}
-
-// The addresses in an extension as its text shows them: "URI={…}, URI={…}".
+// The addresses in an extension as its text shows them: "URI={…}, reasons={…}, URI={…}".
 std::vector<std::string> addresses(ByteView certificate, std::string_view extension) {
     constexpr std::string_view start = "URI={";
     std::vector<std::string> found;
-    for (int i = 0; i < CCertInfo::getExtensionNum(certificate); ++i) {
-        if (CCertInfo::getExtensionOID(certificate, i) != extension) continue;
-        const std::string text = CCertInfo::getExtensionValue(certificate, i);
-        for (size_t at = 0; (at = text.find(start, at)) != text.npos;) {
-            at += start.size();
-            found.push_back(text.substr(at, text.find('}', at) - at));
-        }
+    const std::string text = CCertInfo::getExtensionByOid(certificate, extension);
+    for (size_t at = 0; (at = text.find(start, at)) != text.npos;) {
+        at += start.size();
+        found.push_back(text.substr(at, text.find('}', at) - at));
     }
     return found;
 }
@@ -124,7 +108,7 @@ int CCrl::LoadCrl(const std::string& url, const Access& access, Bytes& crl) {
     if (scheme == "file://" || scheme == "FILE://") {
         if (auto file = platform::readFile(url.substr(7))) crl = std::move(*file);
     } else if (scheme == "http://" || scheme == "HTTP://") {
-        result = loadHttp(url, access.proxy, crl);
+        result = loadHttp(url, access, crl);
     } else if (scheme == "ldap://" || scheme == "LDAP://") {
         result = loadLdap(url, access, crl);
     }
@@ -138,52 +122,45 @@ int CCrl::LoadCrl(const std::string& url, const Access& access, Bytes& crl) {
 }
 
 int CCrl::GetCrl(ByteView authority, Bytes& crl) {
-    auto facts = platform::certFacts(authority);
+    const auto facts = platform::certFacts(authority);
     if (!facts) return notLoaded;
-    for (const char* name : {"CA", "ROOT"}) {
-        auto store = platform::CertStore::open(name);
-        if (!store) continue;
-        auto lists = store->crls(facts->subject);
-        if (lists.empty()) continue;
-        crl = std::move(lists.front());
-        return 0;
-    }
-    return notLoaded;
+    std::optional<platform::FileTime> newest;
+    const auto take = [&](ByteView der) {
+        const auto list = RevocationList::read(der);
+        if (!list || (newest && list->thisUpdate() <= *newest) || !list->isSignedBy(authority)) return false;
+        newest = list->thisUpdate();
+        crl.assign(der.begin(), der.end());
+        return true;
+    };
+    for (const char* name : {"CA", "ROOT"})
+        if (const auto store = platform::CertStore::open(name)) store->visitCrls(facts->subject, take);
+    return newest ? 0 : notLoaded;
 }
 
 bool CCrl::IsFor(ByteView certificate, ByteView crl) {
-    const auto facts = platform::certFacts(certificate);
-    auto c = fields(crl);
-    return facts && c && c.next() && std::ranges::equal(c.element(), facts->issuer);
+    const auto list = RevocationList::read(crl);
+    return list && list->isFor(certificate);
 }
 
 bool CCrl::CheckCrlTime(ByteView crl) {
-    auto c = fields(crl);
-    c.next();
-    c.next();  // issuer
-    const int64_t now = platform::toSeconds(platform::fileTimeNow());
-    const int64_t thisUpdate = takeTime(c), nextUpdate = takeTime(c);
-    return thisUpdate && thisUpdate <= now && (!nextUpdate || now <= nextUpdate);
+    const auto list = RevocationList::read(crl);
+    const auto now = platform::fileTimeNow();
+    return list && list->thisUpdate() <= now && now <= list->nextUpdate().value_or(now);
 }
 
 int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationTime) {
-    const auto facts = platform::certFacts(certificate);
-    auto c = fields(crl);
-    if (!facts || !c) return -1;
-    if (!IsFor(certificate, crl)) return 0;
-    c.next();
-    c.next();  // issuer
-    takeTime(c);
-    takeTime(c);
-    for (auto entry = child(c, CASN1::Sequence); entry.tag() == CASN1::Sequence; entry.next()) {
-        auto field = entry;
-        field.into();
-        if (!std::ranges::equal(field.content(), facts->serial)) continue;
-        field.next();
-        revocationTime = takeTime(field);
-        return 1;
+    const auto list = RevocationList::read(crl);
+    if (!list || !platform::certFacts(certificate)) return -1;
+    platform::FileTime revoked;
+    switch (list->answer(certificate, revoked)) {
+        case RevocationList::listed:
+            revocationTime = platform::toSeconds(revoked);
+            return 1;
+        case RevocationList::notListed:
+            return 0;
+        default:
+            return notLoaded;
     }
-    return 0;
 }
 
 int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, platform::FileTime& revocationTime) {
@@ -194,13 +171,8 @@ int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, platform::FileTime& 
 }
 
 int CCrl::GetCrlIdpNum(ByteView crl) {
-    auto c = fields(crl);
-    while (c && c.tag() != 0xA0 && c.next()) {
-    }
-    int count = 0;
-    for (auto extension = child(child(c, 0xA0), CASN1::Sequence); extension; extension.next())
-        count += CASN1::oidToText(child(extension, CASN1::Sequence)) == "2.5.29.28";
-    return count;
+    const auto list = RevocationList::read(crl);
+    return list && list->isPartial();
 }
 
 std::vector<std::string> CCrl::GetCrlPoints(ByteView certificate) {
@@ -211,7 +183,7 @@ std::vector<std::string> CCrl::GetOcspPoints(ByteView certificate) {
     constexpr std::string_view method = "1.3.6.1.5.5.7.48.1=";
     std::vector<std::string> responders;
     for (const auto& address : addresses(certificate, "1.3.6.1.5.5.7.1.1"))
-        if (address.starts_with(method) && address.compare(method.size(), 4, "http") == 0)
+        if (CTokHelp::toLower(address).starts_with(std::string(method) + "http"))
             responders.push_back(address.substr(method.size()));
     return responders;
 }

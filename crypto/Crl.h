@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -16,29 +17,32 @@ public:
     static constexpr int notLoaded = static_cast<int>(0x80000080);
 
     struct Access {
-        std::string user, password;  // for LDAP; empty: anonymous
-        std::string domain;          // its controller answers for LDAP addresses without a host
-        std::string proxy;           // for HTTP; empty: the one of the process
+        std::string user, password;           // for LDAP; empty: anonymous
+        std::string domain;                   // its controller answers for LDAP addresses without a host
+        std::string proxy;                    // for HTTP; empty: the one of the process
+        std::chrono::milliseconds timeout{};  // of an HTTP server that says nothing; 0: the usual one
     };
     // From a file://, http:// or ldap:// address; also PEM lists, which come out as DER.
     static int LoadCrl(const std::string& url, const Access& access, platform::Bytes& crl);
 
-    // The list in the stores "CA" and "ROOT" that this authority has issued.
+    // The newest list in the stores "CA" and "ROOT" that this authority has signed.
     static int GetCrl(platform::ByteView authority, platform::Bytes& crl);
 
-    // Whether the list is of the authority that issued this certificate.
+    // Whether the list is of the authority that issued this certificate, or of one that it names for lists.
     static bool IsFor(platform::ByteView certificate, platform::ByteView crl);
 
     // Whether this is a list that is valid now.
     static bool CheckCrlTime(platform::ByteView crl);
 
-    // 1 and the time (seconds since 1970) for a listed certificate, 0 for another, -1 when unreadable.
+    // 1 and the time (seconds since 1970) for a listed certificate, 0 for one that isn't, -1 when unreadable.
+    // A list for other certificates, or one that no authority in the stores has signed, is as good as none:
+    // notLoaded.
     static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl, int64_t& revocationTime);
 
     static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl,
                              platform::FileTime& revocationTime);
 
-    // How many extensions of the list restrict it to some distribution points.
+    // 1 for a list that is restricted to some distribution points or kinds of certificates.
     static int GetCrlIdpNum(platform::ByteView crl);
 
     // Such restrictions, and lists of another authority than the certificate's, are not looked into: there

@@ -28,6 +28,14 @@ std::string oidWithName(const Cursor& oid, bool withName) {
 
 }
 
+CASN1::Cursor CExtension::find(std::span<const uint8_t> certificate, std::string_view oid) {
+    const auto holder = child(CASN1::getCertField(certificate, CASN1::ExtensionsField), 0xA3);
+    for (auto c = child(holder, CASN1::Sequence); c.tag() == CASN1::Sequence; c.next())
+        if (const auto identifier = child(c, CASN1::Sequence); CASN1::oidToText(identifier) == oid)
+            return identifier;
+    return {};
+}
+
 std::string CExtension::getAuthorityInfoAccess(Cursor value) {
     TextList items;
     for (auto c = child(open(value), CASN1::Sequence); c.tag() == CASN1::Sequence; c.next()) {

@@ -10,6 +10,9 @@ namespace CordelCrypto {
 // identifier. A value of another shape than expected gives an empty or a partial text.
 class CExtension {
 public:
+    // On the identifier of this extension in a certificate; on no element if there is none.
+    static CASN1::Cursor find(std::span<const uint8_t> certificate, std::string_view oid);
+
     static std::string getAuthorityInfoAccess(CASN1::Cursor value);
     static std::string getAuthorityKeyIdent(CASN1::Cursor value);
     static std::string getSubjectKeyIdent(CASN1::Cursor value);

@@ -20,6 +20,7 @@ int CHttp::SendHttpRequest(const std::string& url, const std::string& verb, plat
                                                  .body = {body.begin(), body.end()},
                                                  .proxy = proxy,
                                                  .stallTimeout = std::chrono::seconds(5),
+                                                 .followRedirects = true,
                                                  .maxBody = room,
                                                  .accept = IsAnswer});
     reply = std::move(answer.body);

@@ -2,6 +2,7 @@
 
 #include "platform/Bytes.h"
 
+#include <chrono>
 #include <string>
 #include <vector>
 
@@ -16,6 +17,11 @@ public:
     static constexpr int badUrl = -273;
     static constexpr int certificateNotChosen = -275;  // no certificate of ours was chosen for a server
     static constexpr int certificateWanted = -276;     // the server asks for one of ours
+
+    // A configured time-out: 0 stands for the usual ten seconds.
+    static std::chrono::milliseconds patience(std::chrono::milliseconds configured) {
+        return configured.count() > 0 ? configured : std::chrono::seconds(10);
+    }
 
     // Whether a reply that begins like this is worth reading: DER, or a revocation list in PEM.
     static bool IsAnswer(platform::ByteView beginning);

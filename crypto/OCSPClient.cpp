@@ -9,7 +9,6 @@
 
 #include "crypto/CertInfo.h"
 #include "crypto/Http.h"
-#include "platform/Chain.h"
 #include "platform/Http.h"
 #include "platform/Log.h"
 #include "platform/Ssl.h"
@@ -63,19 +62,15 @@ Answer readAnswer(ByteView response, OCSP_REQUEST* request, bool mustRepeatNonce
     return answer;
 }
 
-// Who may answer: the issuer itself, or somebody with a certificate for answering, from the issuer or from an
-// authority that leads to a trusted root.
+// Who may answer: the issuer itself, or somebody to whom the issuer gave a certificate for answering.
 bool mayAnswer(X509* signer, ByteView issuer) {
     const Bytes der = encode<i2d_X509>(signer);
     if (std::ranges::equal(der, issuer)) return true;
-    if (!(X509_get_extension_flags(signer) & EXFLAG_XKUSAGE) ||
-        !(X509_get_extended_key_usage(signer) & XKU_OCSP_SIGN) ||
-        X509_cmp_current_time(X509_get0_notBefore(signer)) > 0 ||
-        X509_cmp_current_time(X509_get0_notAfter(signer)) < 0)
-        return false;
-    if (CCertInfo::CheckCertSignature(der, issuer)) return true;
-    const auto status = platform::chainStatus(der, platform::fileTimeNow());
-    return status && !(*status & ~unsigned{platform::chainRevocationUnknown});
+    return X509_get_extension_flags(signer) & EXFLAG_XKUSAGE &&
+           X509_get_extended_key_usage(signer) & XKU_OCSP_SIGN &&
+           X509_cmp_current_time(X509_get0_notBefore(signer)) < 0 &&
+           X509_cmp_current_time(X509_get0_notAfter(signer)) > 0 &&
+           CCertInfo::CheckCertSignature(der, issuer);
 }
 
 // Null if the answer is not signed by somebody who may answer.
@@ -107,7 +102,8 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     query.headers = {"Content-Type: application/ocsp-request"};
     query.body = encode<i2d_OCSP_REQUEST>(request.get());
     query.proxy = m_proxy;
-    query.connectTimeout = query.stallTimeout = m_timeout;
+    query.connectTimeout = query.stallTimeout = CHttp::patience(m_timeout);
+    query.followRedirects = true;
     query.accept = CHttp::IsAnswer;
     m_response = platform::http(query).body;
     if (m_response.empty()) return scope.result(noAnswer);

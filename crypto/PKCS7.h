@@ -11,6 +11,7 @@
 
 namespace platform {
 struct CmsMessage;
+struct CmsSigner;
 }
 
 namespace CordelCrypto {
@@ -37,7 +38,9 @@ public:
     static std::optional<platform::Bytes> GetData(platform::ByteView message);
     static bool isEnveloped(platform::ByteView message);  // a signature with its content in it
     static std::optional<std::string> GetHashAlgo(platform::ByteView message, int signer);  // OID
-    static int64_t GetSigningTime(platform::ByteView message);  // seconds since 1970; 0: it names none
+    // Seconds since 1970; 0: none is named. Of a message its first signer's.
+    static int64_t GetSigningTime(platform::ByteView message);
+    static int64_t GetSigningTime(const platform::CmsSigner& signer);
     // An ECDSA value in DER as it is stored, or its two numbers side by side, which only 256-bit curves give.
     static std::optional<platform::Bytes> GetSignatureBlob(platform::ByteView message, int signer,
                                                            bool asStored);
@@ -64,11 +67,13 @@ public:
     // the content nor the certificate is judged.
     static int Verify(platform::ByteView message);
     static int Verify(const platform::CmsMessage& message);
-    // Whether this is the content that the first signer signed, if his signature verifies.
-    static bool FitsContent(const platform::CmsMessage& message, platform::ByteView content);
-    // Whether every signer's signature verifies and is for the content that has these digests.
+    // Whether this is the content that every signer signed, if his signature verifies. The content may also
+    // come as its digests, of which no octets mean that there is none.
     using Digests = std::function<platform::Bytes(platform::HashAlg)>;
-    static bool VerifyContent(const platform::CmsMessage& message, const Digests& digestOfContent);
+    static bool FitsContent(const platform::CmsMessage& message, const Digests& digestOf);
+    static bool FitsContent(const platform::CmsMessage& message, platform::ByteView content);
+    // Both in one: all signatures verify, and they are for this content.
+    static bool VerifyContent(const platform::CmsMessage& message, const Digests& digestOf);
     static bool isRSASSA_PSS_Signature(platform::ByteView message);  // the first signer's
     // The digest of the content that the first signer signed; empty when there is none.
     static platform::Bytes GetHash(platform::ByteView message);

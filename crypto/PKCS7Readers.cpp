@@ -25,10 +25,9 @@ std::vector<Bytes> entries(const std::vector<platform::CmsIssuerSerial>& parties
     return result;
 }
 
-std::vector<ByteView> signedAttributes(const CmsMessage& message, std::string_view oid) {
+std::vector<ByteView> signedAttributes(const platform::CmsSigner& signer, std::string_view oid) {
     std::vector<ByteView> values;
-    if (message.signers.empty()) return values;
-    for (const auto& attribute : message.signers[0].signedAttributes)
+    for (const auto& attribute : signer.signedAttributes)
         if (attribute.oid == oid && !attribute.values.empty()) values.push_back(attribute.values[0]);
     return values;
 }
@@ -49,7 +48,8 @@ std::vector<Bytes> items(const CmsMessage& message, CPKCS7::Item item) {
         case CPKCS7::AttributeCertificate:
             return message.attributeCertificates;
         case CPKCS7::SignedAttributeCertificate: {
-            auto values = signedAttributes(message, "2.5.4.58");
+            if (message.signers.empty()) return {};
+            auto values = signedAttributes(message.signers[0], "2.5.4.58");
             std::erase_if(values, [](ByteView value) { return value.size() >= longestSignedCertificate; });
             return copied(values);
         }
@@ -105,7 +105,11 @@ std::optional<std::string> CPKCS7::GetHashAlgo(ByteView message, int signer) {
 
 int64_t CPKCS7::GetSigningTime(ByteView message) {
     const auto read = platform::readCms(message);
-    const auto times = read ? signedAttributes(*read, "1.2.840.113549.1.9.5") : std::vector<ByteView>();
+    return read && !read->signers.empty() ? GetSigningTime(read->signers[0]) : 0;
+}
+
+int64_t CPKCS7::GetSigningTime(const platform::CmsSigner& signer) {
+    const auto times = signedAttributes(signer, "1.2.840.113549.1.9.5");
     if (times.empty()) return 0;
     return CTimeConvert(CASN1::getDateTimeText(CASN1::Cursor(times.back()))).getTime();
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdlib>
+#include <map>
 
 #include "crypto/CertInfo.h"
 #include "crypto/Hash.h"
@@ -23,14 +24,10 @@ platform::HashAlg hashOf(const CmsSigner& signer) {
     return platform::hashAlgByOid(signer.digestOid).value_or(platform::HashAlg::sha256);
 }
 
-bool hasSigned(const platform::CmsMessage& message, size_t index, ByteView digest) {
-    const CmsSigner& signer = message.signers[index];
-    auto pad = platform::Pad::pkcs1;
-    if (signer.signatureOid.starts_with("1.2.840.10045.")) pad = platform::Pad::ecdsaDer;
-    if (signer.signatureOid == pssOid) pad = platform::Pad::pss;
-    auto certificate = platform::signerCertificate(message, index);
-    return !certificate.empty() &&
-           platform::verify(certificate, pad, hashOf(signer), digest, signer.signature);
+platform::Pad padOf(const CmsSigner& signer) {
+    if (signer.signatureOid.starts_with("1.2.840.10045.")) return platform::Pad::ecdsaDer;
+    if (signer.signatureOid.starts_with("0.4.0.127.0.7.1.1.4.1.")) return platform::Pad::ecdsa;
+    return signer.signatureOid == pssOid ? platform::Pad::pss : platform::Pad::pkcs1;
 }
 
 // A signer who says nothing about the type has signed plain data: whoever got a document signed could name it
@@ -39,14 +36,6 @@ bool isTypeSigned(const platform::CmsMessage& message, const CmsSigner& signer) 
     constexpr std::string_view contentType = "1.2.840.113549.1.9.3", data = "1.2.840.113549.1.7.1";
     const ByteView type = signer.signedValue(contentType);
     return message.contentType == (type.empty() ? data : CASN1::oidToText(CASN1::Cursor(type)));
-}
-
-bool verifies(const platform::CmsMessage& message, size_t index) {
-    const CmsSigner& signer = message.signers[index];
-    if (signer.signedAttributesElement.empty()) return true;  // nothing that could be checked without content
-    Bytes attributes(signer.signedAttributesElement.begin(), signer.signedAttributesElement.end());
-    attributes[0] = 0x31;  // signed as a plain SET, stored with a tag of its own
-    return hasSigned(message, index, platform::digest(hashOf(signer), attributes));
 }
 
 // Checked to the last octet: with a small public exponent anything looser can be forged.
@@ -87,29 +76,33 @@ Bytes readLooseBlock(ByteView block, size_t digestSize, ByteView certificate) {
     return {block.begin(), block.end()};
 }
 
-Bytes openSignature(const platform::CmsMessage& message, size_t signer) {
-    if (message.signers[signer].signatureOid == pssOid) return {};  // its blocks are salted
-    const ByteView certificate = platform::signerCertificate(message, signer);
-    const auto block = platform::rsaPublic(certificate, message.signers[signer].signature);
+Bytes openSignature(const CmsSigner& signer, ByteView certificate, const platform::PublicKey& key) {
+    if (signer.signatureOid == pssOid) return {};  // its blocks are salted
+    const auto block = key.openRsa(signer.signature);
     if (!block) return {};
     if (auto checked = readBlock(*block)) return std::move(checked->hash);
-    return readLooseBlock(*block, platform::digestSize(hashOf(message.signers[signer])), certificate);
+    return readLooseBlock(*block, platform::digestSize(hashOf(signer)), certificate);
 }
 
 // The digest of the content that a signer signed; empty when there is none.
-Bytes signedDigest(const platform::CmsMessage& message, size_t index) {
-    const CmsSigner& signer = message.signers[index];
+Bytes signedDigest(const CmsSigner& signer, ByteView certificate, const platform::PublicKey& key) {
     if (const ByteView digest = signer.signedValue(messageDigest); !digest.empty()) {
         const ByteView value = CASN1::Cursor(digest).content();
         return {value.begin(), value.end()};
     }
-    return signer.signedAttributesElement.empty() ? openSignature(message, index) : Bytes();
+    return signer.signedAttributesElement.empty() ? openSignature(signer, certificate, key) : Bytes();
 }
 
-bool fitsDigest(const platform::CmsMessage& message, size_t index, ByteView digest) {
-    return isTypeSigned(message, message.signers[index]) &&
-           (std::ranges::equal(signedDigest(message, index), digest) ||
-            (message.signers[index].signedAttributesElement.empty() && hasSigned(message, index, digest)));
+// Whether a check holds for every signer. Each gets his certificate and its key, which many may share.
+bool allSigners(const platform::CmsMessage& message,
+                const std::function<bool(const CmsSigner&, ByteView, const platform::PublicKey&)>& check) {
+    const auto certificates = platform::signerCertificates(message);
+    std::map<const uint8_t*, platform::PublicKey> keys;
+    for (size_t i = 0; i < message.signers.size(); ++i) {
+        const auto key = keys.try_emplace(certificates[i].data(), certificates[i]).first;
+        if (!check(message.signers[i], certificates[i], key->second)) return false;
+    }
+    return !message.signers.empty();
 }
 
 }
@@ -120,22 +113,36 @@ int CPKCS7::Verify(ByteView message) {
 }
 
 int CPKCS7::Verify(const platform::CmsMessage& message) {
-    if (message.signers.empty()) return notVerified;
-    for (size_t i = 0; i < message.signers.size(); ++i)
-        if (!verifies(message, i)) return notVerified;
-    return 0;
+    const bool all = allSigners(message, [](const CmsSigner& signer, ByteView, const auto& key) {
+        if (signer.signedAttributesElement.empty()) return true;  // nothing to check without the content
+        Bytes attributes(signer.signedAttributesElement.begin(), signer.signedAttributesElement.end());
+        attributes[0] = 0x31;  // signed as a plain SET, stored with a tag of its own
+        const auto hash = hashOf(signer);
+        return key.verify(padOf(signer), hash, platform::digest(hash, attributes), signer.signature);
+    });
+    return all ? 0 : notVerified;
+}
+
+bool CPKCS7::FitsContent(const platform::CmsMessage& message, const Digests& digestOf) {
+    std::map<platform::HashAlg, Bytes> digests;
+    return allSigners(message, [&](const CmsSigner& signer, ByteView certificate, const auto& key) {
+        if (!isTypeSigned(message, signer)) return false;
+        const auto hash = hashOf(signer);
+        const auto [at, isNew] = digests.try_emplace(hash);
+        if (isNew) at->second = digestOf(hash);
+        const Bytes& digest = at->second;
+        return !digest.empty() && (signedDigest(signer, certificate, key) == digest ||
+                                   (signer.signedAttributesElement.empty() &&
+                                    key.verify(padOf(signer), hash, digest, signer.signature)));
+    });
 }
 
 bool CPKCS7::FitsContent(const platform::CmsMessage& message, ByteView content) {
-    return !message.signers.empty() &&
-           fitsDigest(message, 0, platform::digest(hashOf(message.signers[0]), content));
+    return FitsContent(message, [&](platform::HashAlg hash) { return platform::digest(hash, content); });
 }
 
-bool CPKCS7::VerifyContent(const platform::CmsMessage& message, const Digests& digestOfContent) {
-    if (Verify(message) != 0) return false;
-    for (size_t i = 0; i < message.signers.size(); ++i)
-        if (!fitsDigest(message, i, digestOfContent(hashOf(message.signers[i])))) return false;
-    return true;
+bool CPKCS7::VerifyContent(const platform::CmsMessage& message, const Digests& digestOf) {
+    return Verify(message) == 0 && FitsContent(message, digestOf);
 }
 
 bool CPKCS7::isRSASSA_PSS_Signature(ByteView message) {
@@ -149,13 +156,17 @@ Bytes CPKCS7::GetHash(ByteView message) {
 }
 
 Bytes CPKCS7::GetHash(const platform::CmsMessage& message) {
-    return message.signers.empty() ? Bytes() : signedDigest(message, 0);
+    if (message.signers.empty()) return {};
+    const ByteView certificate = platform::signerCertificate(message, 0);
+    return signedDigest(message.signers[0], certificate, platform::PublicKey(certificate));
 }
 
 Bytes CPKCS7::GetHashFromSignature(ByteView message, int signer) {
     const auto read = platform::readCms(message);
-    const bool found = read && signer >= 0 && signer < std::ssize(read->signers);
-    return found ? openSignature(*read, static_cast<size_t>(signer)) : Bytes();
+    if (!read || signer < 0 || signer >= std::ssize(read->signers)) return {};
+    const auto index = static_cast<size_t>(signer);
+    const ByteView certificate = platform::signerCertificate(*read, index);
+    return openSignature(read->signers[index], certificate, platform::PublicKey(certificate));
 }
 
 int CPKCS7::GetHashAlgoPkcs1(ByteView block) {
@@ -165,7 +176,7 @@ int CPKCS7::GetHashAlgoPkcs1(ByteView block) {
 
 std::optional<CPKCS7::SignedHash> CPKCS7::GetHashFromPKCS1Signature(ByteView signature,
                                                                     ByteView certificate) {
-    auto block = platform::rsaPublic(certificate, signature);
+    const auto block = platform::PublicKey(certificate).openRsa(signature);
     return block ? readBlock(*block) : std::nullopt;
 }
 

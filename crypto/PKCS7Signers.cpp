@@ -1,4 +1,5 @@
 #include "crypto/CertInfo.h"
+#include "crypto/Extension.h"
 #include "crypto/PKCS7.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
@@ -44,10 +45,7 @@ int CPKCS7::GetCertChainSize(ByteView message) {
 bool CPKCS7::FindQualifiedSC(ByteView message) {
     const auto read = platform::readCms(message);
     if (!read || read->certificates.empty()) return false;
-    const ByteView first = read->certificates[0];
-    for (int i = CCertInfo::getExtensionNum(first); i-- > 0;)
-        if (CCertInfo::getExtensionOID(first, i) == "1.3.6.1.5.5.7.1.3") return true;
-    return false;
+    return bool(CExtension::find(read->certificates[0], "1.3.6.1.5.5.7.1.3"));
 }
 
 }

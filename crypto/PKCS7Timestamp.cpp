@@ -43,32 +43,35 @@ Bytes exchange(const CASN1::Cursor& element, ByteView part, ByteView fresh) {
 
 bool CPKCS7::AddTimeStamp(Bytes& message, ByteView token, int signer) {
     const platform::LogScope scope(logger, "CPKCS7::AddTimeStamp");
-    // From the whole message down to the signer.
+    // From the whole message down to the signer. A cursor inside an element can't leave it.
     std::vector<CASN1::Cursor> path;
     CASN1::Cursor c(message);
     const auto enter = [&](int identifier) {
         if (c.identifier() != identifier) return false;
         path.push_back(c);
-        return c.into();
+        c = CASN1::Cursor(c.content());
+        return bool(c);
     };
-    if (!enter(0x30) || !c.next() || !enter(0xA0) || !enter(0x30)) return false;
-    const uint8_t* const limit = path.back().end();
-    CASN1::Cursor signers;  // the last field
-    for (; c.before(limit); c.next()) signers = c;
-    c = signers;
-    if (!enter(0x31)) return false;
-    for (const uint8_t* const end = path.back().end(); signer > 0 && c.before(end); --signer) c.next();
-    if (signer != 0 || !c.before(path.back().end()) || !enter(0x30)) return false;
+    // To the last element inside; false when octets follow that are none, or reach out of it.
+    const auto goToLast = [&] {
+        CASN1::Cursor last;
+        for (; c; c.next()) last = c;
+        c = last;
+        const ByteView content = path.back().content();
+        return c && c.end() == content.data() + content.size();
+    };
+    if (!enter(0x30) || !c.next() || !enter(0xA0) || !enter(0x30) || !goToLast() || !enter(0x31))
+        return false;
+    for (; signer > 0 && c; --signer) c.next();
+    if (signer != 0 || !enter(0x30) || !goToLast()) return false;
 
     const Bytes values = CASN1::encodeElement(CASN1::Set, {token});
     const Bytes attribute =
         CASN1::encodeElement(CASN1::Sequence, {CAsn1_Oid(tokenAttribute).getEncoding(), values});
     // Behind the attributes that are there, or as the first one behind all other fields.
-    CASN1::Cursor last;
-    for (const uint8_t* const end = path.back().end(); c.before(end); c.next()) last = c;
     Bytes fresh = attribute;
-    if (last.identifier() == 0xA1)
-        path.push_back(last);
+    if (c.identifier() == 0xA1)
+        path.push_back(c);
     else
         fresh = CASN1::encodeElement(0xA1, {attribute});
     const ByteView inside = path.back().content();

@@ -1,6 +1,7 @@
 #include "crypto/VerifyMsg.h"
 
 #include <algorithm>
+#include <map>
 
 #include "crypto/CertInfo.h"
 #include "crypto/Hash.h"
@@ -48,31 +49,34 @@ uint32_t followIssuers(std::vector<Bytes>& chain, std::optional<FileTime> when, 
         return found;
     }
     do {
-        const Bytes& subject = chain.back();
+        const auto facts = platform::certFacts(chain.back());
+        const FileTime needed =
+            chainModel && facts ? facts->notBefore : when.value_or(platform::fileTimeNow());
         auto issuer = chain.size() == 1
-                          ? CCertInfo::GetIssuerCertificate(subject, {"CA", "ROOT"})
-                          : CCertInfo::GetIssuerCertificate(subject, {"CA", "ROOT", "MY"}, chain);
+                          ? platform::findIssuer(chain.back(), needed)
+                          : platform::findIssuer(chain.back(), needed, {"ROOT", "CA", "MY"}, chain);
         if (!issuer || chain.size() == maxChain) return found | CVerifyMsg::issuerMissing;
-        if (when) {
-            const auto facts = platform::certFacts(subject);
-            const FileTime needed = chainModel && facts ? facts->notBefore : *when;
-            if (!CCertInfo::isTimeNested(*issuer, needed)) found |= CVerifyMsg::issuerNotValid;
-        }
-        if (!CCertInfo::CheckCertSignature(subject, *issuer)) found |= CVerifyMsg::badCertificateSignature;
-        chain.push_back(std::move(*issuer));
+        if (when && !CCertInfo::isTimeNested(issuer->cert, needed)) found |= CVerifyMsg::issuerNotValid;
+        // What stands above is about somebody else.
+        if (!issuer->hasSigned) return found | CVerifyMsg::badCertificateSignature;
+        chain.push_back(std::move(issuer->cert));
     } while (!CCertInfo::isSelfsigned(chain.back()));
     return found;
 }
 
 }
 
-int CVerifyMsg::Judge(bool fits, ByteView signer, std::optional<FileTime> when, const Options& options) {
+int CVerifyMsg::Judge(bool fits, ByteView signer, std::optional<FileTime> when, const Options& options,
+                      bool isTimeStamp) {
     if (!fits || (signer.empty() && options.checks != integrity))
         return resultOf(options.checks & integrity ? badSignature : Finding());
     if (options.checks == integrity) return 0;
 
     std::vector<Bytes> certificates = {{signer.begin(), signer.end()}};
     uint32_t found = followIssuers(certificates, when, options.chainModel);
+    // Any other key of a trusted authority could make time stamps for the past.
+    if (const auto facts = platform::certFacts(signer); isTimeStamp && facts && !facts->timeStamper)
+        found |= issuerMissing;
     if (when && !CCertInfo::isTimeNested(signer, *when)) found |= signerNotValid;
 
     uint32_t reported = 0;
@@ -87,17 +91,42 @@ int CVerifyMsg::Judge(bool fits, ByteView signer, std::optional<FileTime> when, 
     return resultOf(found & reported);
 }
 
+// Every signer counts. Somebody may have signed a thousand times: only his first and his last signature can
+// be worse than the others.
+int CVerifyMsg::JudgeSigners(const platform::CmsMessage& message, const Options& options, bool isTimeStamp) {
+    struct Signatures {
+        ByteView certificate;
+        FileTime first, last;
+    };
+    std::map<const uint8_t*, Signatures> signers;
+    const auto certificates = platform::signerCertificates(message);
+    const FileTime now = platform::fileTimeNow();
+    for (size_t i = 0; i < certificates.size(); ++i) {
+        auto when = options.signingTime;
+        if (!when) when = timeOf(CPKCS7::GetSigningTime(message.signers[i]));
+        const FileTime time = when.value_or(now);
+        Signatures& known =
+            signers.try_emplace(certificates[i].data(), Signatures{certificates[i], time, time})
+                .first->second;
+        known.first = std::min(known.first, time);
+        known.last = std::max(known.last, time);
+    }
+    int result = 0;
+    for (const auto& [key, signatures] : signers) {
+        result |= Judge(true, signatures.certificate, signatures.last, options, isTimeStamp);
+        if (signatures.first != signatures.last)
+            result |= Judge(true, signatures.certificate, signatures.first, options, isTimeStamp);
+    }
+    return result;
+}
+
 int CVerifyMsg::CheckSign(ByteView message, std::optional<ByteView> content, const Options& options) {
     const platform::LogScope scope(logger, "CVerifyMsg::CheckSign");
     const auto read = platform::readCms(message);
     if (!read || CPKCS7::Verify(*read) != 0) return unreadable;
     if (!content) content = read->content;
-    const bool fits = content && CPKCS7::FitsContent(*read, *content);
-
-    auto when = options.signingTime;
-    if (!when) when = ExtractSigningTime(message);
-    return Judge(fits, platform::signerCertificate(*read, 0), when.value_or(platform::fileTimeNow()),
-                 options);
+    if (!content || !CPKCS7::FitsContent(*read, *content)) return Judge(false, {}, {}, options);
+    return JudgeSigners(*read, options, false);
 }
 
 int CVerifyMsg::CheckSignPKCS1Detached(ByteView certificate, ByteView signature, ByteView content,
@@ -124,11 +153,11 @@ int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Opt
     if (!IsTimeStamp(token) || !read->content) return resultOf(noImprint);
     if (CPKCS7::Verify(*read) != 0) return unreadable;
 
-    auto when = options.signingTime;
-    if (!when) when = ExtractSigningTimeFromTS(token);
+    Options atItsTime = options;
+    if (!atItsTime.signingTime) atItsTime.signingTime = ExtractSigningTimeFromTS(token);
     const bool fits = CPKCS7::FitsContent(*read, *read->content);
-    auto result = static_cast<uint32_t>(
-        Judge(fits, platform::signerCertificate(*read, 0), when.value_or(platform::fileTimeNow()), options));
+    const auto result =
+        static_cast<uint32_t>(fits ? JudgeSigners(*read, atItsTime, true) : Judge(false, {}, {}, options));
 
     const CAsn1_TSTInfo info(*read->content);
     const CAsn1_MessageImprint* imprint = info.getMessageImprint();
@@ -138,10 +167,6 @@ int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Opt
                               : CHash::calculateHashBin(data, named ? named : HashNumber::sha1);
     const bool same = std::ranges::equal(hash, imprint->getHashedMessage());
     return resultOf(same ? result : result | otherData);
-}
-
-std::optional<FileTime> CVerifyMsg::ExtractSigningTime(ByteView message) {
-    return timeOf(CPKCS7::GetSigningTime(message));
 }
 
 std::optional<FileTime> CVerifyMsg::ExtractSigningTimeFromTS(ByteView token) {

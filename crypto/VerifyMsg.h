@@ -9,6 +9,10 @@
 #include <string_view>
 #include <vector>
 
+namespace platform {
+struct CmsMessage;
+}
+
 namespace CordelCrypto {
 
 // Judges signatures and time stamps together with the certificates behind them.
@@ -54,7 +58,8 @@ public:
         bool chainModel = false;  // an issuer must have been valid when it issued, not at the signing time
     };
 
-    // A message beside its content, or without `content` one that carries it.
+    // A message beside its content, or without `content` one that carries it. The result is the worst of all
+    // its signers.
     static int CheckSign(platform::ByteView message, std::optional<platform::ByteView> content,
                          const Options& options);
     // A bare PKCS#1 signature. Without a signing time the periods of validity are not checked.
@@ -70,15 +75,15 @@ public:
     static bool IsNameEqualToCN(platform::ByteView certificate, std::string_view name);
 
 private:
-    // What the message itself says; nothing if it doesn't.
-    static std::optional<platform::FileTime> ExtractSigningTime(platform::ByteView message);
+    // What the token itself says; nothing if it doesn't.
     static std::optional<platform::FileTime> ExtractSigningTimeFromTS(platform::ByteView token);
     static bool IsTimeStamp(platform::ByteView message);
 
     static int CheckToken(platform::ByteView token, platform::ByteView data, bool isHash,
                           const Options& options);
     static int Judge(bool fits, platform::ByteView signer, std::optional<platform::FileTime> when,
-                     const Options& options);
+                     const Options& options, bool isTimeStamp = false);
+    static int JudgeSigners(const platform::CmsMessage& message, const Options& options, bool isTimeStamp);
     // The signer's certificate first.
     static uint32_t CheckRevocation(const std::vector<platform::Bytes>& chain, platform::FileTime when,
                                     const Options& options);

@@ -24,7 +24,7 @@ uint32_t judgeChain(ByteView signer, FileTime when, const std::vector<Bytes>& li
     const auto then = platform::chainStatus(signer, when, lists);
     if (!now || !then) return CVerifyMsg::undetermined;
     uint32_t found = 0;
-    if (*now & platform::chainCyclic) found |= CVerifyMsg::undetermined;
+    if (*now & (platform::chainCyclic | platform::chainForgedList)) found |= CVerifyMsg::undetermined;
     if (*now & platform::chainRevoked)
         found |= *then & platform::chainRevoked ? CVerifyMsg::revoked : CVerifyMsg::revokedLater;
     return found;
@@ -35,17 +35,22 @@ std::optional<Bytes> load(const std::string& url) {
     return CCrl::LoadCrl(url, {}, list) == 0 ? std::optional(std::move(list)) : std::nullopt;
 }
 
-// The lists of all certificates, from the first address of each that answers.
+// The lists of all certificates whose issuer is known, from the first address of each that gives one that
+// counts.
 std::vector<Bytes> fromDistributionPoints(const std::vector<Bytes>& chain) {
+    constexpr size_t mostAddresses = 10;
     std::vector<Bytes> lists;
-    for (const Bytes& certificate : chain) {
-        if (CCertInfo::isSelfsigned(certificate)) break;
-        for (const std::string& address : CCrl::GetCrlPoints(certificate)) {
+    for (size_t i = 0; i + 1 < chain.size(); ++i) {
+        auto addresses = CCrl::GetCrlPoints(chain[i]);
+        addresses.resize(std::min(addresses.size(), mostAddresses));
+        for (const std::string& address : addresses) {
             if (address.starts_with("file:") || address.starts_with("FILE:")) continue;
             auto list = load(address);
             if (!list) continue;
+            int64_t revoked = 0;
+            const bool counts = CCrl::FindCertInCrl(chain[i], *list, revoked) >= 0;
             lists.push_back(std::move(*list));
-            break;
+            if (counts) break;
         }
     }
     return lists;

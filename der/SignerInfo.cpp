@@ -101,7 +101,8 @@ std::vector<uint8_t> CAsn1_SignerInfo::getPlainSignature() const {
     constexpr size_t half = 32;
     const std::span<const uint8_t> value = getSignature();
     CASN1::Cursor c(value);
-    if (!isECDSA() || c.tag() != CASN1::Sequence) return {value.begin(), value.end()};
+    const bool isPair = isECDSA() && c.tag() == CASN1::Sequence && c.length() == value.size();
+    if (!isPair) return {value.begin(), value.end()};
     c.into();
     std::vector<uint8_t> plain;
     for (int i = 0; i < 2; ++i, c.next()) {

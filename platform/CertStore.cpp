@@ -12,6 +12,7 @@
 #include "platform/Files.h"
 #include "platform/Log.h"
 #include "platform/PrivateKey.h"
+#include "platform/RevocationList.h"
 
 namespace platform {
 
@@ -25,6 +26,10 @@ unsigned long hashOf(const X509_NAME* name) {
     return X509_NAME_hash_ex(name, nullptr, nullptr, nullptr);
 }
 
+ssl::Name nameOf(ByteView der) {
+    return ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
+}
+
 // Decoding a whole certificate takes a hundred times as long, and of the system's roots hardly one is needed.
 ssl::Name subjectOf(ByteView cert) {
     auto outer = ber::Walk(cert).next(ber::sequence);
@@ -34,7 +39,7 @@ ssl::Name subjectOf(ByteView cert) {
     walk.next(ber::context0);                 // version
     for (int i = 0; i < 4; i++) walk.next();  // serial number, algorithm, issuer, validity
     auto subject = walk.next(ber::sequence);
-    return subject ? ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(subject->whole) : nullptr;
+    return subject ? nameOf(subject->whole) : nullptr;
 }
 
 // What one file holds: PEM blocks of certificates, keys and revocation lists, or a bare DER certificate or
@@ -47,7 +52,7 @@ struct Contents {
 Contents contentsOf(ByteView data) {
     Contents contents;
     if (!data.empty() && data[0] == 0x30) {
-        (ssl::crl(data) ? contents.crls : contents.certs).emplace_back(data.begin(), data.end());
+        (RevocationList::read(data) ? contents.crls : contents.certs).emplace_back(data.begin(), data.end());
         return contents;
     }
     ssl::Io io(BIO_new_mem_buf(data.data(), static_cast<int>(data.size())));
@@ -86,7 +91,11 @@ struct CertStore::File {
     int64_t changed = -1;  // also when its access rights were mended
     uint64_t size = 0;
     std::optional<size_t> position;  // stays, even while the file is away
-    std::vector<Bytes> crls;
+    struct List {
+        ssl::Name issuer;
+        FileTime thisUpdate;
+    };
+    std::vector<List> crls;  // in the order of the file
 };
 
 std::shared_ptr<CertStore> CertStore::open(std::string_view name, Place place) {
@@ -161,7 +170,12 @@ bool CertStore::refresh() {
 void CertStore::readFile(const std::filesystem::path& path, File& file) {
     std::optional<Bytes> data = platform::readFile(path);
     Contents contents = data ? contentsOf(*data) : Contents();
-    file.crls = std::move(contents.crls);
+    file.crls.clear();
+    for (const Bytes& der : contents.crls) {
+        const auto list = RevocationList::read(der);
+        file.crls.push_back(
+            {list ? nameOf(list->issuer()) : nullptr, list ? list->thisUpdate() : FileTime()});
+    }
     std::vector<std::shared_ptr<X509>> certs;
     for (const Bytes& der : contents.certs) {
         if (auto cert = ssl::cert(der)) certs.push_back(std::move(cert));
@@ -258,7 +272,7 @@ void CertStore::forgetKey(size_t position) const {
 }
 
 std::optional<size_t> CertStore::findSubject(ByteView der, size_t from) const {
-    ssl::Name name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
+    ssl::Name name = nameOf(der);
     if (!name) return {};
     std::optional<size_t> first;
     std::shared_lock lock(mutex_);
@@ -271,25 +285,35 @@ std::optional<size_t> CertStore::findSubject(ByteView der, size_t from) const {
     return first;
 }
 
-Issuer CertStore::issuerOf(ByteView der, size_t from) const {
-    std::shared_ptr<X509> cert = ssl::cert(der);
-    if (!cert) return {};
-    if (X509_get_extension_flags(cert.get()) & EXFLAG_SS) return {Issuer::selfSigned, 0};
-    std::optional<size_t> position =
-        findSubject(ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(cert.get())), from);
-    return position ? Issuer{Issuer::found, *position} : Issuer{};
+void CertStore::visitCrls(ByteView issuerName, const std::function<bool(ByteView)>& take) const {
+    struct Place {
+        FileTime thisUpdate;
+        Path file;
+        size_t index;
+    };
+    std::vector<Place> places;
+    if (const ssl::Name name = nameOf(issuerName)) {
+        std::shared_lock lock(mutex_);
+        for (const auto& [path, file] : files_)
+            for (size_t i = 0; i < file.crls.size(); i++)
+                if (file.crls[i].issuer && X509_NAME_cmp(file.crls[i].issuer.get(), name.get()) == 0)
+                    places.push_back({file.crls[i].thisUpdate, path, i});
+    }
+    std::ranges::stable_sort(places, std::greater(), &Place::thisUpdate);
+    for (const Place& place : places) {
+        const std::optional<Bytes> data = platform::readFile(place.file);
+        const Contents contents = data ? contentsOf(*data) : Contents();
+        if (place.index < contents.crls.size() && take(contents.crls[place.index])) return;
+    }
 }
 
-std::vector<Bytes> CertStore::crls(ByteView issuerName) const {
-    ssl::Name name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(issuerName);
+std::vector<Bytes> certificatesNamed(ByteView subject, std::initializer_list<const char*> stores) {
     std::vector<Bytes> result;
-    std::shared_lock lock(mutex_);
-    for (const auto& [path, file] : files_) {
-        for (const Bytes& der : file.crls) {
-            std::shared_ptr<X509_CRL> crl = ssl::crl(der);
-            if (crl && name && X509_NAME_cmp(X509_CRL_get_issuer(crl.get()), name.get()) == 0)
-                result.push_back(der);
-        }
+    for (const char* name : stores) {
+        const auto store = CertStore::open(name);
+        std::optional<size_t> at;
+        for (size_t from = 0; store && (at = store->findSubject(subject, from)); from = *at + 1)
+            if (auto cert = store->cert(*at)) result.push_back(std::move(*cert));
     }
     return result;
 }

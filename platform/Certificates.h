@@ -5,6 +5,8 @@
 #include <chrono>
 #include <cstddef>
 #include <filesystem>
+#include <functional>
+#include <initializer_list>
 #include <map>
 #include <memory>
 #include <optional>
@@ -16,6 +18,8 @@
 
 #include "platform/Bytes.h"
 #include "platform/Time.h"
+
+struct x509_st;  // a certificate of OpenSSL
 
 namespace platform {
 
@@ -64,11 +68,6 @@ struct Signer {
     Pad padding = Pad::pkcs1;              // pkcs1, pss or ecdsa
 };
 
-struct Issuer {
-    enum How { found, none, selfSigned } how = none;
-    size_t position = 0;
-};
-
 std::filesystem::path storeRoot();  // holds a folder for each store
 
 // A store by name: "MY", "CA", "ROOT" or "ADDRESSBOOK", in any case. All holders of one name share one
@@ -92,11 +91,9 @@ public:
     void forgetKey(size_t position) const;
     // The first entry from `from` on whose subject is this name.
     std::optional<size_t> findSubject(ByteView name, size_t from = 0) const;
-    // The next candidate from `from` on whose subject is the certificate's issuer; signatures and key
-    // identifiers are for the caller to compare. A self-signed certificate has no other issuer.
-    Issuer issuerOf(ByteView cert, size_t from = 0) const;
-    // The revocation lists in the store that were issued under this name.
-    std::vector<Bytes> crls(ByteView issuerName) const;
+    // Hands over the revocation lists that were issued under this name, the newest first, until one is taken.
+    // Only their names and dates are kept: the lists themselves can be large.
+    void visitCrls(ByteView issuerName, const std::function<bool(ByteView)>& take) const;
 
     CertStore(std::filesystem::path folder, bool withSystemRoots);
     ~CertStore();
@@ -120,6 +117,9 @@ private:
     std::chrono::steady_clock::time_point filesChecked_;
 };
 
+// The certificates with this subject in some stores, in their order.
+std::vector<Bytes> certificatesNamed(ByteView subject, std::initializer_list<const char*> stores);
+
 // The parts of a certificate that most callers want, from one decode.
 struct CertFacts {
     int version = 0;  // 1 to 3
@@ -131,16 +131,30 @@ struct CertFacts {
     size_t signatureSize = 0;  // octets of a plain signature: the modulus, or twice the order of the curve
     Bytes publicKey;           // content of the BIT STRING, without the octet that counts spare bits
     bool selfSigned = false;
-    bool authority = false;  // may sign certificates
+    bool authority = false;    // may sign certificates
+    bool timeStamper = false;  // is for time stamps and for nothing else, as their certificates must be
 };
 std::optional<CertFacts> certFacts(ByteView cert);
 
-bool verify(ByteView cert, Pad, HashAlg, ByteView digest, ByteView signature);
-// The bare RSA operation with the public key: as many octets as the modulus has, padding and all.
-std::optional<Bytes> rsaPublic(ByteView cert, ByteView signature);
+// The public key of a certificate, decoded once for any number of signatures.
+class PublicKey {
+public:
+    explicit PublicKey(ByteView cert);
+    bool verify(Pad, HashAlg, ByteView digest, ByteView signature) const;
+    // The bare RSA operation: as many octets as the modulus has, padding and all.
+    std::optional<Bytes> openRsa(ByteView signature) const;
+
+private:
+    std::shared_ptr<x509_st> cert_;  // null if it can't be read
+};
+inline bool verify(ByteView cert, Pad pad, HashAlg alg, ByteView digest, ByteView signature) {
+    return PublicKey(cert).verify(pad, alg, digest, signature);
+}
 // Whether the issuer's key verifies the signature of this certificate or revocation list.
 bool isSignedBy(ByteView certOrCrl, ByteView issuer);
 
+// As X.509 compares them: neither the type of a text nor its case or spaces make a difference.
+bool isSameName(ByteView name, ByteView other);
 // "CN=Test Signer, O=Example, C=DE" in encoded order; unknown attributes as OID.1.2.3=value.
 std::string x500Text(ByteView name);
 // The name to show for a certificate: common name, else unit, organisation, mail address, any other part.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/RevocationList.h"
 #include "platform/Ssl.h"
 
 namespace platform {
@@ -13,58 +14,77 @@ namespace {
 // Chains are short; this only ends the walk through stores that somebody has tangled.
 constexpr size_t longestChain = 32;
 
-// The issuer whose key fits the signature, else one of the right name with `fits` false, else null.
-std::shared_ptr<X509> findIssuer(X509* cert, ByteView der, bool& fits) {
-    std::shared_ptr<X509> namesake;
-    for (const char* name : {"CA", "ROOT"}) {
-        auto store = CertStore::open(name);
-        for (Issuer at; store && (at = store->issuerOf(der, at.position)).how == Issuer::found;
-             at.position++) {
-            std::optional<Bytes> candidate = store->cert(at.position);
-            std::shared_ptr<X509> issuer = candidate ? ssl::cert(*candidate) : nullptr;
-            if (!issuer || !X509_check_ca(issuer.get())) continue;
-            fits = X509_verify(cert, X509_get0_pubkey(issuer.get())) == 1;
-            if (fits) return issuer;
-            if (!namesake) namesake = issuer;
-        }
-    }
-    return namesake;
+bool isValidAt(const X509* cert, FileTime when) {
+    return ssl::fileTime(X509_get0_notBefore(cert)) <= when &&
+           when <= ssl::fileTime(X509_get0_notAfter(cert));
+}
+
+bool isSelfSigned(X509* cert) {
+    return X509_get_extension_flags(cert) & EXFLAG_SS;
 }
 
 bool isTrusted(X509* root, ByteView der) {
-    auto store = CertStore::open("ROOT");
-    Bytes name = ssl::encode<i2d_X509_NAME>(X509_get_subject_name(root));
-    std::optional<size_t> at;
-    for (size_t from = 0; store && (at = store->findSubject(name, from)); from = *at + 1) {
-        std::optional<Bytes> trusted = store->cert(*at);
-        if (trusted && std::ranges::equal(*trusted, der)) return true;
-    }
-    return false;
+    const auto trusted = certificatesNamed(ssl::encode<i2d_X509_NAME>(X509_get_subject_name(root)), {"ROOT"});
+    return std::ranges::any_of(trusted, [&](const Bytes& each) { return std::ranges::equal(each, der); });
 }
 
-unsigned revocation(X509* cert, X509* issuer, FileTime when, const std::vector<Bytes>& given) {
-    std::vector<Bytes> lists = given;
-    Bytes name = ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(cert));
-    for (const char* store : {"CA", "ROOT"}) {
-        if (auto opened = CertStore::open(store))
-            std::ranges::move(opened->crls(name), std::back_inserter(lists));
-    }
+// Certificates without key identifiers match by their names alone.
+bool isOtherKey(X509* cert, X509* issuer) {
+    const ASN1_OCTET_STRING* wanted = X509_get0_authority_key_id(cert);
+    const ASN1_OCTET_STRING* key = X509_get0_subject_key_id(issuer);
+    return wanted && key && ASN1_OCTET_STRING_cmp(wanted, key) != 0;
+}
+
+unsigned revocation(ByteView cert, FileTime when, const std::vector<Bytes>& given) {
+    std::optional<FileTime> newest;
     unsigned status = chainRevocationUnknown;
-    for (const Bytes& der : lists) {
-        std::shared_ptr<X509_CRL> list = ssl::crl(der);
-        if (!list || X509_NAME_cmp(X509_CRL_get_issuer(list.get()), X509_get_issuer_name(cert)) != 0 ||
-            X509_CRL_verify(list.get(), X509_get0_pubkey(issuer)) != 1)
-            continue;
-        X509_REVOKED* entry = nullptr;
-        // 2 would be a certificate that was taken off the list again.
-        if (X509_CRL_get0_by_cert(list.get(), &entry, cert) == 1 &&
-            ssl::fileTime(X509_REVOKED_get0_revocationDate(entry)) <= when)
-            return chainRevoked;
-        status = 0;
-    }
-    return status;
+    bool isForged = false;
+    // True when older lists needn't be looked at.
+    const auto look = [&](ByteView der) {
+        const auto list = RevocationList::read(der);
+        if (!list) return false;
+        if (newest && list->thisUpdate() <= *newest) return true;
+        FileTime revoked;
+        const auto answer = list->answer(cert, revoked);
+        isForged |= answer == RevocationList::notSigned;
+        if (answer != RevocationList::listed && answer != RevocationList::notListed) return false;
+        newest = list->thisUpdate();
+        status = answer == RevocationList::listed && revoked <= when ? unsigned{chainRevoked} : 0;
+        return true;
+    };
+    for (const Bytes& list : given) look(list);
+    for (const Bytes& name : listIssuers(cert))
+        for (const char* store : {"CA", "ROOT"})
+            if (const auto opened = CertStore::open(store)) opened->visitCrls(name, look);
+    return status == chainRevocationUnknown && isForged ? status | chainForgedList : status;
 }
 
+}
+
+std::optional<FoundIssuer> findIssuer(ByteView der, FileTime when, std::initializer_list<const char*> stores,
+                                      const std::vector<Bytes>& except) {
+    const std::shared_ptr<X509> cert = ssl::cert(der);
+    if (!cert || isSelfSigned(cert.get())) return {};
+    const Bytes name = ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(cert.get()));
+    std::optional<FoundIssuer> best;
+    int bestRank = -1;
+    for (const char* store : stores) {
+        for (Bytes& candidate : certificatesNamed(name, {store})) {
+            const std::shared_ptr<X509> issuer = ssl::cert(candidate);
+            // A signer who is trusted is no authority for others.
+            if (!issuer || !X509_check_ca(issuer.get()) ||
+                std::ranges::find(except, candidate) != except.end() ||
+                (isSelfSigned(issuer.get()) && std::string_view(store) != "ROOT"))
+                continue;
+            const bool hasSigned = X509_verify(cert.get(), X509_get0_pubkey(issuer.get())) == 1;
+            if (!hasSigned && isOtherKey(cert.get(), issuer.get())) continue;
+            const int rank = 2 * hasSigned + isValidAt(issuer.get(), when);
+            if (rank <= bestRank) continue;
+            best = {std::move(candidate), hasSigned};
+            bestRank = rank;
+        }
+    }
+    return best;
 }
 
 std::optional<unsigned> chainStatus(ByteView der, FileTime when, const std::vector<Bytes>& crls) {
@@ -76,19 +96,16 @@ std::optional<unsigned> chainStatus(ByteView der, FileTime when, const std::vect
         Bytes current = ssl::encode<i2d_X509>(cert.get());
         if (chain.size() == longestChain || std::ranges::find(chain, current) != chain.end())
             return status | chainCyclic;
-        if (when < ssl::fileTime(X509_get0_notBefore(cert.get())) ||
-            when > ssl::fileTime(X509_get0_notAfter(cert.get())))
-            status |= chainNotTimeValid;
-        if (X509_get_extension_flags(cert.get()) & EXFLAG_SS) {
+        if (!isValidAt(cert.get(), when)) status |= chainNotTimeValid;
+        if (isSelfSigned(cert.get())) {
             if (X509_verify(cert.get(), X509_get0_pubkey(cert.get())) != 1) status |= chainBadSignature;
             return isTrusted(cert.get(), current) ? status : status | chainUntrustedRoot;
         }
-        bool fits = false;
-        std::shared_ptr<X509> issuer = findIssuer(cert.get(), current, fits);
+        const auto issuer = findIssuer(current, when);
         if (!issuer) return status | chainPartial;
-        status |= fits ? revocation(cert.get(), issuer.get(), when, crls) : unsigned{chainBadSignature};
+        status |= issuer->hasSigned ? revocation(current, when, crls) : unsigned{chainBadSignature};
         chain.push_back(std::move(current));
-        cert = std::move(issuer);
+        cert = ssl::cert(issuer->cert);
     }
 }
 

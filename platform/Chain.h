@@ -1,6 +1,7 @@
 #pragma once
-// The state of a certificate's chain, built from the stores "CA" and "ROOT".
+// Who issued a certificate, and the state of its chain, by the stores "CA" and "ROOT".
 
+#include <initializer_list>
 #include <optional>
 #include <vector>
 
@@ -9,6 +10,19 @@
 
 namespace platform {
 
+struct FoundIssuer {
+    Bytes cert;
+    bool hasSigned = false;  // its key verifies the certificate's signature
+};
+
+// Of all authorities with the right name, the one whose key fits and that is valid at this time: after a
+// renewal there are two. A self-signed one counts only in the store "ROOT", since anybody can make one.
+// Certificates in `except` don't count, so that a walk through authorities that certify each other ends.
+// Nothing for a self-signed certificate.
+std::optional<FoundIssuer> findIssuer(ByteView cert, FileTime when,
+                                      std::initializer_list<const char*> stores = {"ROOT", "CA"},
+                                      const std::vector<Bytes>& except = {});
+
 enum ChainStatus : unsigned {
     chainNotTimeValid = 0x1,
     chainRevoked = 0x4,
@@ -16,12 +30,13 @@ enum ChainStatus : unsigned {
     chainUntrustedRoot = 0x20,
     chainRevocationUnknown = 0x40,  // no usable revocation list for some certificate below the root
     chainCyclic = 0x80,
-    chainPartial = 0x10000,  // an issuer is in no store
+    chainForgedList = 0x100,  // none, and one that was given is signed by somebody else
+    chainPartial = 0x10000,   // an issuer is in no store
 };
 
-// Status bits at a time, 0 if all is well. A revocation list, given or from the stores, counts only if its
-// signature verifies; revoked means revoked at that time or before. Nothing if the certificate cannot be
-// read.
+// Status bits at a time, 0 if all is well. Of the revocation lists, given or from the stores, the newest that
+// is for the certificate and signed by its authority decides; revoked means revoked at that time or before.
+// Nothing if the certificate cannot be read.
 std::optional<unsigned> chainStatus(ByteView cert, FileTime when, const std::vector<Bytes>& crls = {});
 
 }

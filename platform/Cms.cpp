@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <unordered_map>
 
 #include "platform/Ber.h"
 #include "platform/PrivateKey.h"
@@ -237,6 +238,32 @@ ByteView signerCertificate(const CmsMessage& message, size_t signer) {
             return der;
     }
     return {};
+}
+
+std::vector<ByteView> signerCertificates(const CmsMessage& message) {
+    // By the serial number and a hash of the issuer's name, or by the key identifier.
+    const auto keyOf = [](const X509_NAME* issuer, ByteView number) {
+        const std::string name =
+            issuer ? std::to_string(X509_NAME_hash_ex(issuer, nullptr, nullptr, nullptr)) : "";
+        return name + ":" + std::string(textOf(number));
+    };
+    std::unordered_map<std::string, ByteView> known;
+    for (ByteView der : message.certificates) {
+        std::shared_ptr<X509> cert = ssl::cert(der);
+        if (!cert) continue;
+        Bytes serial = ssl::encode<i2d_ASN1_INTEGER>(X509_get0_serialNumber(cert.get()));
+        known.emplace(keyOf(X509_get_issuer_name(cert.get()), Walk(serial).next()->content), der);
+        if (const ASN1_OCTET_STRING* id = X509_get0_subject_key_id(cert.get()))
+            known.emplace(keyOf(nullptr, ByteView(id->data, static_cast<size_t>(id->length))), der);
+    }
+    std::vector<ByteView> result;
+    for (const CmsSigner& signer : message.signers) {
+        auto issuer = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(signer.id.issuer);
+        auto found = known.find(issuer ? keyOf(issuer.get(), signer.id.serial)
+                                       : keyOf(nullptr, signer.id.keyIdentifier));
+        result.push_back(found == known.end() ? ByteView() : found->second);
+    }
+    return result;
 }
 
 using Cms = ssl::Owned<CMS_ContentInfo, CMS_ContentInfo_free>;

@@ -51,6 +51,8 @@ std::optional<CmsMessage> readCms(ByteView message);
 
 // The certificate of a signer among those of the message; empty if it is not there.
 ByteView signerCertificate(const CmsMessage&, size_t signer);
+// Those of all signers, in their order: a message may have many thousands of both.
+std::vector<ByteView> signerCertificates(const CmsMessage&);
 
 // EnvelopedData with Triple-DES; opened with any key of the store "MY".
 std::optional<Bytes> seal(const std::vector<Bytes>& recipients, ByteView content);

@@ -18,6 +18,8 @@ const Logger logger("platform.Http");
 std::mutex proxyMutex;
 std::optional<std::string> commonProxy;
 
+thread_local const std::function<bool()>* isOver = nullptr;
+
 using Clock = std::chrono::steady_clock;
 using List = ssl::Owned<curl_slist, curl_slist_free_all>;
 
@@ -41,7 +43,7 @@ struct Exchange {
     HttpReply reply = {};
     bool judged = false, refused = false;
     curl_off_t moved = 0;  // octets, both ways
-    Clock::time_point lastMove = Clock::now();
+    Clock::time_point begin = Clock::now(), lastMove = begin;
 
     bool judge() {
         judged = true;
@@ -71,7 +73,10 @@ int watch(void* context, curl_off_t, curl_off_t received, curl_off_t, curl_off_t
         exchange.moved = received + sent;
         exchange.lastMove = Clock::now();
     }
-    return Clock::now() - exchange.lastMove > exchange.request.stallTimeout;
+    const auto now = Clock::now();
+    const auto patience = exchange.request.stallTimeout;
+    return now - exchange.lastMove > patience || now - exchange.begin > 3 * patience ||
+           (isOver && (*isOver)());
 }
 
 // Servers are trusted by the same roots as certificates, so an own root needs to be installed only once.
@@ -127,6 +132,7 @@ HttpReply http(const HttpRequest& request) {
     char message[CURL_ERROR_SIZE] = "";
     curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, message);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L);  // doesn't wait for a name server that is silent
     curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_USERAGENT, "CordelSSL");
@@ -179,6 +185,15 @@ HttpReply http(const HttpRequest& request) {
                      message[0] ? message : curl_easy_strerror(code));
     }
     return std::move(reply);
+}
+
+EndRequestsWhen::EndRequestsWhen(std::function<bool()> isOver)
+    : isOver_(std::move(isOver)), outer_(platform::isOver) {
+    platform::isOver = &isOver_;
+}
+
+EndRequestsWhen::~EndRequestsWhen() {
+    isOver = outer_;
 }
 
 bool setProxy(const std::optional<std::string>& proxy) {

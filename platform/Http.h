@@ -19,7 +19,8 @@ struct HttpRequest {
     Bytes body = {};
     std::string proxy = {};  // empty: the process-wide one, else the environment's
     std::chrono::milliseconds connectTimeout{5000};
-    std::chrono::milliseconds stallTimeout{10000};  // without any byte received, not for the whole exchange
+    std::chrono::milliseconds stallTimeout{
+        10000};  // without any byte; the whole exchange has three times that
     bool followRedirects = false;
     size_t maxBody = 64u << 20;
     // Judges the beginning of the body (at least 1000 octets, or all of it). False: the reply has no body.
@@ -43,6 +44,18 @@ struct HttpReply {
 
 // The status code of the server is not judged: a body of any status is delivered.
 HttpReply http(const HttpRequest&);
+
+// While it lives, requests of this thread end as soon as `isOver` says so, at the latest after a second.
+class EndRequestsWhen {
+public:
+    explicit EndRequestsWhen(std::function<bool()> isOver);
+    ~EndRequestsWhen();
+    EndRequestsWhen(const EndRequestsWhen&) = delete;
+
+private:
+    const std::function<bool()> isOver_;
+    const std::function<bool()>* const outer_;
+};
 
 // For all requests that name no proxy of their own: "host:port", a URL, or one of these for each protocol,
 // "http=host:port;https=host:port". Empty: direct access. None, as at the start: the environment decides.

@@ -4,11 +4,13 @@
 #include <openssl/rsa.h>
 #include <openssl/x509v3.h>
 
+#include <algorithm>
 #include <array>
 #include <mutex>
 #include <string>
 #include <unordered_map>
 
+#include "platform/RevocationList.h"
 #include "platform/Ssl.h"
 
 namespace platform {
@@ -86,40 +88,27 @@ const EVP_MD* method(HashAlg alg) {
 
 namespace {
 
-template <class T, auto Free, auto Decode>
-class Cache {
-public:
-    explicit Cache(size_t limit) : limit_(limit) {}
-
-    std::shared_ptr<T> get(ByteView der) {
-        Bytes hash = digest(HashAlg::sha256, der);
-        std::string key(textOf(hash));
-        std::lock_guard lock(mutex_);
-        if (auto found = known_.find(key); found != known_.end()) return found->second;
-        std::shared_ptr<T> fresh = decode<T, Free, Decode>(der);
-        if (!fresh) return nullptr;
-        if (known_.size() >= limit_) known_.clear();
-        return known_[key] = fresh;
-    }
-
-private:
-    const size_t limit_;
-    std::mutex mutex_;
-    std::unordered_map<std::string, std::shared_ptr<T>> known_;
-};
-
-}
-
-std::shared_ptr<X509> cert(ByteView der) {
-    static Cache<X509, X509_free, d2i_X509> cache(500);
-    auto cert = cache.get(der);
+std::shared_ptr<X509> decodeCert(ByteView der) {
+    std::shared_ptr<X509> cert = decode<X509, X509_free, d2i_X509>(der);
     if (cert) X509_check_purpose(cert.get(), -1, 0);  // decodes the extensions, under a lock of its own
     return cert;
 }
 
-std::shared_ptr<X509_CRL> crl(ByteView der) {
-    static Cache<X509_CRL, X509_CRL_free, d2i_X509_CRL> cache(20);
-    return cache.get(der);
+}
+
+std::shared_ptr<X509> cert(ByteView der) {
+    constexpr size_t longest = 20'000, most = 500;
+    if (der.size() > longest) return decodeCert(der);  // nobody's, and not worth the memory
+    static std::mutex mutex;
+    static std::unordered_map<std::string, std::shared_ptr<X509>> known;
+    const Bytes hash = digest(HashAlg::sha256, der);
+    const std::string key(textOf(hash));
+    std::lock_guard lock(mutex);
+    if (auto found = known.find(key); found != known.end()) return found->second;
+    std::shared_ptr<X509> fresh = decodeCert(der);
+    if (!fresh) return nullptr;
+    if (known.size() >= most) known.clear();
+    return known[key] = fresh;
 }
 
 FileTime fileTime(const ASN1_TIME* time) {
@@ -162,9 +151,10 @@ std::optional<Bytes> derEcdsa(ByteView plain) {
 
 }
 
-bool verify(ByteView cert, Pad pad, HashAlg alg, ByteView digest, ByteView signature) {
-    std::shared_ptr<X509> holder = ssl::cert(cert);
-    EVP_PKEY* key = holder ? X509_get0_pubkey(holder.get()) : nullptr;
+PublicKey::PublicKey(ByteView cert) : cert_(ssl::cert(cert)) {}
+
+bool PublicKey::verify(Pad pad, HashAlg alg, ByteView digest, ByteView signature) const {
+    EVP_PKEY* key = cert_ ? X509_get0_pubkey(cert_.get()) : nullptr;
     bool curve = pad == Pad::ecdsa || pad == Pad::ecdsaDer;
     if (ssl::keyType(key) != (curve ? KeyType::ec : KeyType::rsa) || digest.size() != digestSize(alg))
         return false;
@@ -187,9 +177,8 @@ bool verify(ByteView cert, Pad pad, HashAlg alg, ByteView digest, ByteView signa
     return EVP_PKEY_verify(context.get(), value.data(), value.size(), digest.data(), digest.size()) == 1;
 }
 
-std::optional<Bytes> rsaPublic(ByteView cert, ByteView signature) {
-    std::shared_ptr<X509> holder = ssl::cert(cert);
-    EVP_PKEY* key = holder ? X509_get0_pubkey(holder.get()) : nullptr;
+std::optional<Bytes> PublicKey::openRsa(ByteView signature) const {
+    EVP_PKEY* key = cert_ ? X509_get0_pubkey(cert_.get()) : nullptr;
     if (ssl::keyType(key) != KeyType::rsa) return {};
     ssl::KeyContext context(EVP_PKEY_CTX_new(key, nullptr));
     Bytes result(ssl::signatureSize(key));
@@ -207,8 +196,8 @@ bool isSignedBy(ByteView certOrCrl, ByteView issuer) {
     EVP_PKEY* key = holder ? X509_get0_pubkey(holder.get()) : nullptr;
     if (!key) return false;
     if (std::shared_ptr<X509> subject = ssl::cert(certOrCrl)) return X509_verify(subject.get(), key) == 1;
-    std::shared_ptr<X509_CRL> crl = ssl::crl(certOrCrl);
-    return crl && X509_CRL_verify(crl.get(), key) == 1;
+    const auto list = RevocationList::read(certOrCrl);
+    return list && list->isSignedBy(issuer);
 }
 
 std::optional<CertFacts> certFacts(ByteView der) {
@@ -236,7 +225,15 @@ std::optional<CertFacts> certFacts(ByteView der) {
     facts.publicKey = content(X509_get0_pubkey_bitstr(cert.get()));
     facts.selfSigned = X509_get_extension_flags(cert.get()) & EXFLAG_SS;
     facts.authority = X509_check_ca(cert.get());
+    facts.timeStamper = X509_check_purpose(cert.get(), X509_PURPOSE_TIMESTAMP_SIGN, 0) == 1;
     return facts;
+}
+
+bool isSameName(ByteView one, ByteView other) {
+    if (std::ranges::equal(one, other)) return true;
+    const auto decode = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>;
+    const ssl::Name name = decode(one), second = decode(other);
+    return name && second && X509_NAME_cmp(name.get(), second.get()) == 0;
 }
 
 }

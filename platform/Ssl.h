@@ -48,9 +48,6 @@ Bytes encode(const T* object) {
 // kept. Null if it cannot be decoded.
 std::shared_ptr<X509> cert(ByteView der);
 
-// The same for revocation lists, which can be large.
-std::shared_ptr<X509_CRL> crl(ByteView der);
-
 FileTime fileTime(const ASN1_TIME*);
 
 const EVP_MD* method(HashAlg);

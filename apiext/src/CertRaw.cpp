@@ -117,9 +117,12 @@ void CCertRaw::readCertificate() {
         m_extensions.emplace_back(cert.text(FLAVOUR(CERT_getExtensionOID), i),
                                   cert.text(FLAVOUR(CERT_getExtensionValue), i));
         if (m_extensions.back().getOID() != keyUsageExtension) continue;
-        long bits = 0;
-        m_extensions.back().getValue().ToLong(&bits, 16);
-        decodeKeyUsage(bits);
+        // The ninth bit stands at the head of a second octet.
+        const wxString octets = m_extensions.back().getValue();
+        long first = 0, second = 0;
+        octets.Left(2).ToLong(&first, 16);
+        octets.Mid(2, 2).ToLong(&second, 16);
+        decodeKeyUsage(first | (second & 0x80 ? DECIPHER_ONLY : 0));
     }
 }
 

@@ -137,7 +137,7 @@ public:
     bool hasKeyUsage(int mask) const { return (m_keyUsage & mask) == mask; }
     bool isCaCert() const { return hasKeyUsage(CRL_SIGN) || hasKeyUsage(KEY_CERT_SIGN); }
 
-    bool isSelfsigned() const { return m_issuer == m_subject; }
+    bool isSelfsigned() const { return !m_subject.empty() && m_issuer == m_subject; }
     bool isExpired() const;
     bool isValid() const { return !isExpired(); }
     // The reason is left alone unless the time lies outside the validity.
@@ -175,7 +175,9 @@ public:
 
     // Issuers are looked up in the certificate store, or in the CA folder for the SSL flavour.
     int GetChainSize() const;
-    static std::unique_ptr<CCertRaw> GetCaCert(const CCertRaw* cert, const CTrustedCertList* list = nullptr);
+    // Of a renewed authority the certificate that was valid at the time.
+    static std::unique_ptr<CCertRaw> GetCaCert(const CCertRaw* cert, const CTrustedCertList* list = nullptr,
+                                               const wxDateTime& time = wxDateTime::Now());
     bool CheckCertSignature(const CCertRaw& cert, const CCertRaw& issuer) const;
     int CheckChain(int model, const wxDateTime& time, const CTrustedCertList* list = nullptr) const;  // flags
     bool CheckChain(const CTrustedCertList* list) const;

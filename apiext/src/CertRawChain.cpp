@@ -20,7 +20,8 @@ int CCertRaw::GetChainSize() const {
                : callOr(0, api().CERT_getChainSize, m_der.data(), length);
 }
 
-std::unique_ptr<CCertRaw> CCertRaw::GetCaCert(const CCertRaw* cert, const CTrustedCertList* list) {
+std::unique_ptr<CCertRaw> CCertRaw::GetCaCert(const CCertRaw* cert, const CTrustedCertList* list,
+                                              const wxDateTime& time) {
     if (!cert) return nullptr;
     std::vector<unsigned char> buffer(cordelapi_room::certificate);
     unsigned char* der = buffer.data();
@@ -29,8 +30,8 @@ std::unique_ptr<CCertRaw> CCertRaw::GetCaCert(const CCertRaw* cert, const CTrust
     const int result =
         ssl ? callOr(-1, apiSSL().sslCERT_getNextChainCert, cert->getCertblob(),
                      uint32_t(cert->getCertsize()), &der, &length, text::path(cert->m_caPath).c_str())
-            : callOr(-1, api().CERT_getNextChainCert, cert->getCertblob(), uint32_t(cert->getCertsize()),
-                     &der, &length);
+            : callOr(-1, api().CERT_getNextChainCertAt, cert->getCertblob(), uint32_t(cert->getCertsize()),
+                     time.GetValue().GetValue() / 1000, &der, &length);
     if (result != 0 || length == 0 || length > buffer.size()) return nullptr;
     auto issuer = std::make_unique<CCertRaw>(std::span(buffer.data(), length), CERT, ssl,
                                              ssl ? cert->m_caPath : wxString());
@@ -56,12 +57,12 @@ int CCertRaw::CheckChain(int model, const wxDateTime& time, const CTrustedCertLi
     std::unique_ptr<CCertRaw> held;
     for (int left = std::min(GetChainSize(), longestChain); left > 0; --left) {
         if (!cert->isInside(checkTime)) flags |= Error::SIGNED_NOT_IN_CA_TIME;
-        auto issuer = GetCaCert(cert, list);
+        // In the chain model an issuer must have been valid when it issued, not when the signature was made.
+        if (model == CVerificationDescriptor::CHAIN_MODEL) checkTime = cert->getValidFrom();
+        auto issuer = GetCaCert(cert, list, checkTime);
         if (!issuer) return int(flags | Error::CA_CERT_NOT_FOUND);
         if (!CheckCertSignature(*cert, *issuer)) flags |= Error::CHAIN_FAILED;
         trusted |= issuer->isOnTrustedCertList();
-        // In the chain model an issuer must have been valid when it issued, not when the signature was made.
-        if (model == CVerificationDescriptor::CHAIN_MODEL) checkTime = cert->getValidFrom();
         held = std::move(issuer);
         cert = held.get();
     }

@@ -61,6 +61,15 @@ TEST(CertRaw, ReadsTheFieldsOfACertificate) {
     EXPECT_TRUE(record("root").isSelfsigned());
 }
 
+// Its second octet holds one more bit, of which a reader of the first could make a signer.
+TEST(CertRaw, ReadsNineKeyUsages) {
+    const CCertRaw card = selfSigned("agreement", "/CN=agreement", {"keyUsage=keyAgreement,decipherOnly"});
+    EXPECT_TRUE(card.hasKeyUsage(CCertRaw::KEY_AGREEMENT));
+    EXPECT_TRUE(card.hasKeyUsage(CCertRaw::DECIPHER_ONLY));
+    EXPECT_FALSE(card.hasKeyUsage(CCertRaw::DIGITAL_SIGNATURE));
+    EXPECT_TRUE(selfSigned("authority", "/CN=authority", {"keyUsage=keyCertSign,decipherOnly"}).isCaCert());
+}
+
 TEST(CertRaw, SaysWhyATimeIsOutsideItsValidity) {
     const CCertRaw cert = record("p256");
     const wxDateTime end = cert.getValidTo();
@@ -104,6 +113,13 @@ TEST(CertRaw, BuildsAndChecksItsChain) {
     EXPECT_EQ(uint32_t(record("root").CheckChain(0, now)), 0x80800000);
     EXPECT_EQ(uint32_t(record("expired").CheckChain(0, now)), 0x80008000);
     EXPECT_TRUE(cert.CheckChainSignatures(nullptr));
+
+    // Anybody's root in the store of authorities is not trusted by that.
+    const auto store = lab::get().store();
+    std::filesystem::rename(store / "ROOT/root.pem", store / "CA/root.pem");
+    EXPECT_EQ(uint32_t(cert.CheckChain(0, now)), 0x80010000);
+    std::filesystem::rename(store / "CA/root.pem", store / "ROOT/root.pem");
+    EXPECT_EQ(cert.CheckChain(0, now), 0);
 
     ASSERT_TRUE(cert.buildCertChainList());
     const CCertRaw copy(cert);
@@ -166,6 +182,7 @@ TEST(CertRaw, UnreadableBytesLeaveTheFieldsEmpty) {
     EXPECT_EQ(junk.getSubject(), "");
     EXPECT_EQ(junk.getExtensionNum(), 0);
     EXPECT_TRUE(junk.isExpired());
+    EXPECT_EQ(uint32_t(junk.CheckChain(0, wxDateTime::Now())), 0x80010000);
     EXPECT_EQ(junk.getHashMD5().length(), 32u);
     EXPECT_EQ(CCertRaw(nullptr).getCertsize(), 0);
 }

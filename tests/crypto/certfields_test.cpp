@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "crypto/CertInfo.h"
+#include "tests/crypto/Elements.h"
 #include "tests/lab/Lab.h"
 
 using namespace CordelCrypto;
@@ -92,6 +93,27 @@ TEST(CertFields, NamesNumbersAndKeysAgreeWithOpenssl) {
     EXPECT_EQ(CCertInfo::getPkExp(ec), "1.2.840.10045.3.1.7");
     EXPECT_TRUE(CCertInfo::getPkMod(ec).starts_with("04"));
     EXPECT_EQ(CCertInfo::getPkMod(ec).size(), 130u);
+}
+
+// Each is looked up from the beginning, so somebody could write a certificate that takes minutes.
+TEST(CertFields, TensOfThousandsOfExtensions) {
+    const auto der = lab::get().der("rsa");
+    const auto parts = inside(der);
+    auto body = inside(parts[0]);
+    const platform::Bytes tiny = {0x30, 0x06, 0x06, 0x02, 0x2A, 0x03, 0x04, 0x00};
+    std::vector<platform::ByteView> list(80'000, tiny);
+    const auto known = inside(inside(body.back())[0]);
+    list.insert(list.end(), known.begin(), known.end());
+    const auto extensions =
+        CASN1::encodeElement(0xA3, {CASN1::encodeElement(CASN1::Sequence, {joined(list)})});
+    body.back() = extensions;
+    const auto large = CASN1::encodeElement(
+        CASN1::Sequence, {CASN1::encodeElement(CASN1::Sequence, {joined(body)}), parts[1], parts[2]});
+
+    const auto begin = std::clock();
+    EXPECT_EQ(CCertInfo::getKeyUsage(large), 0xE0);
+    for (int n = 0; n < CCertInfo::getExtensionNum(large); ++n) CCertInfo::getExtensionOID(large, n);
+    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);
 }
 
 // Whatever is cut off, a getter stays within the bytes and says nothing.

@@ -51,8 +51,34 @@ TEST(Crl, FindsTheRevokedCertificate) {
     ASSERT_EQ(CCrl::FindCertInCrl(lab.der("revoked"), crl, revoked), 1);
     EXPECT_NEAR(static_cast<double>(revoked), static_cast<double>(time(nullptr) - 10 * 86400), 600);
     EXPECT_EQ(CCrl::FindCertInCrl(lab.der("rsa"), crl, revoked), 0);
-    EXPECT_EQ(CCrl::FindCertInCrl(lab.der("ca"), crl, revoked), 0);
-    EXPECT_EQ(CCrl::FindCertInCrl(lab.der("rsa"), {}, revoked), -1);
+
+    // A list of somebody else, and one that somebody has changed, clear nobody.
+    EXPECT_EQ(CCrl::FindCertInCrl(lab.der("ca"), crl, revoked), CCrl::notLoaded);
+    auto forged = crl;
+    forged.back() ^= 1;
+    EXPECT_EQ(CCrl::FindCertInCrl(lab.der("rsa"), forged, revoked), CCrl::notLoaded);
+
+    const auto half = platform::ByteView(crl).first(crl.size() / 2);
+    for (const platform::ByteView nothing : {platform::ByteView(), half, platform::ByteView(lab.der("ca"))})
+        EXPECT_EQ(CCrl::FindCertInCrl(lab.der("rsa"), nothing, revoked), -1);
+}
+
+TEST(Crl, NewestListOfAnAuthorityInTheStores) {
+    auto& lab = lab::get();
+    const auto store = lab.store() / "CA";
+    const auto made = lab::run({"bash", "-ec",
+                                "cd " + lab.file("").string() +
+                                    "; openssl ca -config openssl.cnf -name ca -gencrl -crl_lastupdate "
+                                    "20260101000000Z -out " +
+                                    (store / "a-old.crl").string()});
+    ASSERT_EQ(made.code, 0) << made.text;
+    std::filesystem::copy_file(lab.file("ca.crl"), store / "b-current.crl");
+    platform::Bytes crl;
+    EXPECT_EQ(CCrl::GetCrl(lab.der("ca"), crl), 0);
+    EXPECT_EQ(crl, lab::readFile(lab.file("ca.crl")));
+    EXPECT_EQ(CCrl::GetCrl(lab.der("root"), crl), CCrl::notLoaded);
+    std::filesystem::remove(store / "a-old.crl");
+    std::filesystem::remove(store / "b-current.crl");
 }
 
 TEST(Crl, LoadedFromADirectory) {
@@ -165,7 +191,7 @@ TEST(Crl, AddressesInACertificate) {
 distinguished_name = name
 [name]
 [points]
-authorityInfoAccess = caIssuers;URI:http://ca/ca.crt, OCSP;URI:ldap://ocsp, OCSP;URI:http://ocsp/
+authorityInfoAccess = caIssuers;URI:http://ca/ca.crt, OCSP;URI:ldap://ocsp, OCSP;URI:HTTP://ocsp/
 crlDistributionPoints = first, second
 [first]
 fullname = URI:http://one/a.crl, URI:ldap://two/cn=a
@@ -182,7 +208,7 @@ CN = somebody
     ASSERT_EQ(made.code, 0) << made.text;
     EXPECT_EQ(CCrl::GetCrlPoints(lab.der("points")),
               (std::vector<std::string>{"http://one/a.crl", "ldap://two/cn=a", "http://three/a.crl"}));
-    EXPECT_EQ(CCrl::GetOcspPoints(lab.der("points")), std::vector<std::string>{"http://ocsp/"});
+    EXPECT_EQ(CCrl::GetOcspPoints(lab.der("points")), std::vector<std::string>{"HTTP://ocsp/"});
 }
 
 TEST(Crl, WhatTheListSays) {

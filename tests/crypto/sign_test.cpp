@@ -6,6 +6,7 @@
 #include "crypto/TimeStamp.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
+#include "tests/crypto/Elements.h"
 #include "tests/crypto/OpensslSigner.h"
 
 #include <openssl/ec.h>
@@ -216,6 +217,14 @@ TEST_F(Sign, TimestampsMessagesOfOtherMakers) {
     const Bytes before = message;
     EXPECT_FALSE(CPKCS7::AddTimeStamp(message, {}, 2));
     EXPECT_FALSE(CPKCS7::AddTimeStamp(message, {}, -1));
+
+    // Behind the signers something begins that would end outside.
+    const SignedData parts(message);
+    const Bytes tooLong = {0x04, 0x7F};
+    const auto data = CASN1::encodeElement(CASN1::Sequence, {joined(parts.fields), tooLong});
+    Bytes malformed = CASN1::encodeElement(CASN1::Sequence, {parts.type, CASN1::encodeElement(0xA0, {data})});
+    malformed.resize(malformed.size() + 200);
+    EXPECT_FALSE(CPKCS7::AddTimeStamp(malformed, {}));
     EXPECT_EQ(message, before);
     for (size_t length = 0; length < 200; ++length) {
         Bytes part(before.begin(), before.begin() + static_cast<ptrdiff_t>(length));

@@ -5,8 +5,10 @@
 #include "crypto/PKCS7.h"
 #include "crypto/SignMessage.h"
 #include "crypto/TimeStamp.h"
+#include "der/Asn1Base.h"
 #include "platform/Cms.h"
 #include "tests/crypto/Directory.h"
+#include "tests/crypto/Elements.h"
 #include "tests/crypto/OpensslSigner.h"
 
 #include <algorithm>
@@ -82,6 +84,49 @@ TEST(Verify, SignaturesOfAllKinds) {
     EXPECT_EQ(check(sign("rsa", {"-nocerts"}), {}), static_cast<uint32_t>(V::unreadable));
 }
 
+TEST(Verify, EverySignerCounts) {
+    const auto first = sign("rsa"), second = sign("p256"), expired = sign("expired"),
+               other = sign("p384", {"-in", lab::get().file("ca.pem")});
+    const auto with = [&](const Bytes& more) {
+        SignedData message(first);
+        const SignedData from(more);
+        message.certificates.push_back(from.certificates[0]);
+        message.signers.push_back(from.signers[0]);
+        return check(message.message(), {.checks = everything});
+    };
+    EXPECT_EQ(with(second), 0u);
+    EXPECT_EQ(with(expired), finding(V::signerNotValid));
+    EXPECT_EQ(with(other), finding(V::badSignature)) << "taken from a message about something else";
+}
+
+// A message of three megabytes: the time it takes grows with its signers, not with their square.
+TEST(Verify, ThousandsOfSigners) {
+    const auto once = sign("p256");
+    SignedData message(once);
+    message.certificates.resize(2'000, message.certificates[0]);
+    message.signers.resize(5'000, message.signers[0]);
+    const auto large = message.message();
+    const auto begin = std::clock();
+    EXPECT_EQ(check(large, {.checks = everything}), 0u);
+    EXPECT_LT(std::clock() - begin, 5 * CLOCKS_PER_SEC);
+}
+
+// German authorities name another algorithm for ECDSA values that are two bare numbers.
+TEST(Verify, PlainEcdsa) {
+    const auto stored = sign("p256");
+    SignedData message(stored);
+    auto parts = inside(message.signers[0]);
+    const auto algorithm =
+        CASN1::encodeElement(CASN1::Sequence, {CAsn1_Oid("0.4.0.127.0.7.1.1.4.1.3").getEncoding()});
+    const auto value = CASN1::encodeOctetString(*CPKCS7::GetSignatureBlob(stored, 0, false));
+    parts[4] = algorithm, parts[5] = value;
+    const auto signer = CASN1::encodeElement(CASN1::Sequence, {joined(parts)});
+    message.signers[0] = signer;
+    EXPECT_EQ(check(message.message(), {.checks = everything}), 0u);
+    EXPECT_EQ(check(message.message(), {.checks = everything}, "another"), finding(V::badSignature));
+    EXPECT_EQ(CPKCS7::GetSignatureBlob(message.message(), 0, false)->size(), 64u);
+}
+
 TEST(Verify, BareSignature) {
     auto& lab = lab::get();
     sign("rsa");  // writes the content
@@ -145,6 +190,47 @@ issue late short signer '-30 days' '+100 days'
     const auto message = sign("late");
     EXPECT_EQ(check(message, {.checks = everything}), finding(V::issuerNotValid));
     EXPECT_EQ(check(message, {.checks = everything, .chainModel = true}), 0u);
+}
+
+// Both certificates of an authority stay in the store when it was renewed.
+TEST(Verify, RenewedAuthority) {
+    certificates(R"(
+issue renewed root authority '-60 days' '-20 days'
+issue before renewed signer '-50 days' '+90 days'
+cp renewed.pem a-expired.pem
+issue renewed root authority '-30 days' '+90 days'
+)");
+    const Stored expired("a-expired.pem"), renewed("renewed.pem");
+    const auto message = sign("before");
+    EXPECT_EQ(check(message, {.checks = everything}), 0u);
+    EXPECT_EQ(check(message, {.checks = everything, .signingTime = daysAgo(40)}), 0u);
+    EXPECT_EQ(check(message, {.checks = everything, .chainModel = true}), 0u);
+}
+
+// The first address gives something else, such as a page or half a list.
+TEST(Verify, NextDistributionPoint) {
+    auto& lab = lab::get();
+    const auto list = lab::readFile(lab.file("ca.crl"));
+    lab.server.on("/half.crl", [=](const lab::Request&) {
+        return lab::Response{{list.begin(), list.begin() + std::ssize(list) / 2}};
+    });
+    certificates(R"(
+sed 's#^crlDistributionPoints = URI:.*/ca.crl#crlDistributionPoints = URI:)" +
+                 lab.server.url("/half.crl") + ",URI:" + lab.server.url("/new.crl") +
+                 R"(#' openssl.cnf > points.cnf
+openssl req -config /dev/null -new -nodes -subj /CN=points -newkey rsa:2048 -keyout points.key -out points.csr
+openssl ca -batch -notext -config points.cnf -name ca -extensions signer -startdate $(at '-9 days') \
+  -enddate $(at '+9 days') -in points.csr -out points.pem
+mkdir points.db; cp ca.db/* points.db; sed 's/ca.db/points.db/' openssl.cnf > revoke.cnf
+openssl ca -config revoke.cnf -name ca -revoke points.pem
+openssl ca -config revoke.cnf -name ca -gencrl | openssl crl -outform DER -out new.crl
+)");
+    lab.server.on("/new.crl", [&](const lab::Request&) {
+        const auto fresh = lab::readFile(lab.file("new.crl"));
+        return lab::Response{{fresh.begin(), fresh.end()}};
+    });
+    EXPECT_EQ(check(sign("points"), {.checks = everything, .sources = V::distributionPoints}),
+              finding(V::revoked));
 }
 
 TEST(Verify, RevocationFromEverySource) {
@@ -269,7 +355,8 @@ TEST(Verify, SignedDocumentIsNoTimeStamp) {
         std::ranges::search(token, oid).end()[0] = 4;  // the first is beside the content
         return static_cast<uint32_t>(V::CheckTSR(token, data, {.checks = everything}));
     };
-    EXPECT_EQ(judge(tstInfo), 0u);
+    // Nor may any signer of a trusted authority make time stamps.
+    EXPECT_EQ(judge(tstInfo), finding(V::issuerMissing));
     EXPECT_EQ(judge(other), finding(V::badSignature));
     EXPECT_EQ(judge(tstInfo, {"-noattr"}), finding(V::badSignature));
 }

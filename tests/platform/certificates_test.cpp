@@ -1,4 +1,5 @@
 #include "platform/Certificates.h"
+#include "platform/Chain.h"
 
 #include <filesystem>
 #include <thread>
@@ -48,8 +49,8 @@ TEST(Keys, SignWhatTheirCertificatesVerify) {
         EXPECT_FALSE(key->sign(foreign, HashAlg::sha256, digest(HashAlg::sha256, text)));
     }
     Bytes hash = digest(HashAlg::sha256, text);
-    Bytes block =
-        *rsaPublic(*store->cert(lab::rsa), *store->key(lab::rsa)->sign(Pad::pkcs1, HashAlg::sha256, hash));
+    Bytes block = *PublicKey(*store->cert(lab::rsa))
+                       .openRsa(*store->key(lab::rsa)->sign(Pad::pkcs1, HashAlg::sha256, hash));
     EXPECT_EQ(block.size(), 256u);
     EXPECT_EQ(block[1], 1);
     EXPECT_TRUE(std::equal(hash.begin(), hash.end(), block.end() - 32));
@@ -80,15 +81,15 @@ TEST(Keys, AskForThePinOnceUntilForgotten) {
 
 TEST(Stores, FindIssuersAcrossTheirFolders) {
     lab::Lab& lab = lab::get();
-    auto ca = CertStore::open("ca"), root = CertStore::open("Root");
+    auto root = CertStore::open("Root");
     Bytes signer = lab.der("rsa"), issuer = lab.der("ca"), top = lab.der("root");
-    Issuer found = ca->issuerOf(signer);
-    ASSERT_EQ(found.how, Issuer::found);
-    EXPECT_EQ(ca->cert(found.position), issuer);
-    EXPECT_EQ(ca->issuerOf(signer, found.position + 1).how, Issuer::none);
-    EXPECT_EQ(root->issuerOf(signer).how, Issuer::none);
-    EXPECT_EQ(root->cert(root->issuerOf(issuer).position), top);
-    EXPECT_EQ(ca->issuerOf(top).how, Issuer::selfSigned);
+    const auto found = findIssuer(signer, fileTimeNow());
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->cert, issuer);
+    EXPECT_TRUE(found->hasSigned);
+    EXPECT_FALSE(findIssuer(signer, fileTimeNow(), {"ROOT"}));
+    EXPECT_EQ(findIssuer(issuer, fileTimeNow())->cert, top);
+    EXPECT_FALSE(findIssuer(top, fileTimeNow()));
     EXPECT_TRUE(isSignedBy(signer, issuer));
     EXPECT_FALSE(isSignedBy(signer, top));
     EXPECT_TRUE(isSignedBy(readFile(lab.file("ca.crl")).value(), issuer));
@@ -131,8 +132,13 @@ TEST(Stores, KeepPositionsWhileTheFolderChanges) {
     // A revocation list beside the certificates is no entry.
     std::filesystem::copy_file(lab.file("ca.crl"), folder / "ca.crl");
     EXPECT_EQ(book()->size(), 3u);
-    EXPECT_EQ(book()->crls(certFacts(lab.der("ca"))->subject).size(), 1u);
-    EXPECT_EQ(book()->crls(certFacts(lab.der("root"))->subject).size(), 0u);
+    const auto lists = [&](const char* authority) {
+        int count = 0;
+        book()->visitCrls(certFacts(lab.der(authority))->subject, [&](ByteView) { return ++count > 9; });
+        return count;
+    };
+    EXPECT_EQ(lists("ca"), 1);
+    EXPECT_EQ(lists("root"), 0);
 }
 
 TEST(Stores, ServeManyThreads) {
@@ -144,7 +150,7 @@ TEST(Stores, ServeManyThreads) {
                 auto key = CertStore::open("MY")->key(lab::p256 + i % 3);
                 Bytes hash = digest(HashAlg::sha256, {});
                 EXPECT_TRUE(key && key->sign(Pad::ecdsa, HashAlg::sha256, hash));
-                CertStore::open("ROOT")->issuerOf(*CertStore::open("CA")->cert(0));
+                findIssuer(*CertStore::open("CA")->cert(0), fileTimeNow());
             }
         });
     }

@@ -1,5 +1,6 @@
 #include "platform/Chain.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "platform/Certificates.h"
@@ -32,7 +33,7 @@ TEST(Chain, JudgesTimeAndRevocationAtAMoment) {
 
     // One flipped bit, and the list says nothing about anybody.
     lists[0].back() ^= 1;
-    EXPECT_EQ(chainStatus(revoked, daysAgo(9), lists), chainRevocationUnknown);
+    EXPECT_EQ(chainStatus(revoked, daysAgo(9), lists), unsigned{chainRevocationUnknown} | chainForgedList);
 }
 
 TEST(Chain, DependsOnTheStores) {
@@ -47,7 +48,7 @@ TEST(Chain, DependsOnTheStores) {
     copyFile(lab.file("ca.pem"), store / "CA" / "ca.pem");
     EXPECT_EQ(chainStatus(signer, daysAgo(0)), unknown | chainPartial);
     copyFile(lab.file("root.pem"), store / "CA" / "root.pem");
-    EXPECT_EQ(chainStatus(signer, daysAgo(0)), unknown | chainUntrustedRoot);
+    EXPECT_EQ(chainStatus(signer, daysAgo(0)), unknown | chainPartial) << "anybody can make a root";
     copyFile(lab.file("root.pem"), store / "ROOT" / "root.pem");
     EXPECT_EQ(chainStatus(signer, daysAgo(0)), unknown);
     copyFile(lab.file("ca.crl"), store / "CA" / "ca.crl");
@@ -58,6 +59,69 @@ TEST(Chain, DependsOnTheStores) {
     lab::run({"openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
               "-subj", "/C=DE/O=Test Lab/CN=Test Ca", "-keyout", lab.file("false.key"), "-out",
               store / "CA" / "ca.pem"});
-    EXPECT_EQ(chainStatus(signer, daysAgo(0)), unsigned{chainBadSignature} | chainUntrustedRoot);
+    EXPECT_EQ(chainStatus(signer, daysAgo(0)), chainPartial);
     setenv("QUILLMARK_STORE", lab.store().c_str(), 1);
+}
+
+namespace {
+
+// Runs `openssl ca -gencrl` for the authority "ca" with a copy of its database that `edit` has changed.
+// $1 in `edit` is the database, $2 the configuration.
+Bytes makeList(const std::string& edit, const std::string& options = "") {
+    static int count = 0;
+    const std::string name = "made" + std::to_string(++count);
+    const auto made = lab::run({"bash", "-ec",
+                                "cd " + lab::get().file("").string() + "; mkdir " + name + "; cp ca.db/* " +
+                                    name + "; sed 's/ca.db/" + name + "/' openssl.cnf > " + name +
+                                    ".cnf; set -- " + name + "/index.txt " + name + ".cnf; " + edit +
+                                    "; openssl ca -config " + name + ".cnf -name ca -gencrl " + options +
+                                    " | openssl crl -outform DER -out " + name + ".crl"});
+    EXPECT_EQ(made.code, 0) << made.text;
+    return readFile(lab::get().file(name + ".crl")).value_or(Bytes());
+}
+
+}
+
+TEST(Chain, TheNewestListForTheCertificateDecides) {
+    lab::Lab& lab = lab::get();
+    const Bytes revoked = lab.der("revoked"), root = readFile(lab.file("root.crl")).value();
+    const std::string released = "sed -i '/^R/d' $1";
+    const auto status = [&](const std::vector<Bytes>& lists) {
+        std::vector<Bytes> all = lists;
+        all.push_back(root);
+        const auto found = chainStatus(revoked, daysAgo(0), all);
+        std::ranges::reverse(all);
+        EXPECT_EQ(chainStatus(revoked, daysAgo(0), all), found);
+        return found;
+    };
+    const Bytes old = makeList(":", "-crl_lastupdate 20260101000000Z"), current = makeList(released);
+    EXPECT_EQ(status({old}), chainRevoked);
+    EXPECT_EQ(status({old, current}), 0u);
+
+    // Newer lists that leave the certificate out because they aren't about it.
+    for (const char* extension :
+         {"issuingDistributionPoint=critical,onlyCA:TRUE", "issuingDistributionPoint=critical,onlyAA:TRUE",
+          "issuingDistributionPoint=critical,fullname:URI:http://elsewhere/x.crl",
+          "2.5.29.27=critical,DER:020107"}) {
+        const Bytes part =
+            makeList(released + "; printf '[part]\n" + extension + "\n' >> $2", "-crlexts part");
+        EXPECT_EQ(status({old, part}), chainRevoked) << extension;
+        EXPECT_EQ(status({part}), chainRevocationUnknown) << extension;
+    }
+    EXPECT_EQ(status({old, makeList(released +
+                                        "; printf '[part]\nissuingDistributionPoint=critical,onlyuser:TRUE," +
+                                        "fullname:URI:" + lab.crlUrl() + "\n' >> $2",
+                                    "-crlexts part")}),
+              0u);
+}
+
+// Authorities write their own name in different types of text.
+TEST(Chain, NamesOfListsAreComparedAsNames) {
+    const Bytes list = makeList(
+        "printf '[req]\nstring_mask=nombstr\ndistinguished_name=name\n[name]\n' > printable.cnf; "
+        "openssl req -config printable.cnf -x509 -key ca.key -subj '/C=DE/O=Test Lab/CN=Test Ca' -out "
+        "printable.pem",
+        "-cert printable.pem -keyfile ca.key");
+    const Bytes root = readFile(lab::get().file("root.crl")).value();
+    EXPECT_EQ(chainStatus(lab::get().der("revoked"), daysAgo(0), {list, root}), chainRevoked);
 }

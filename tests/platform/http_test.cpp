@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "platform/Net.h"
 #include "tests/lab/Lab.h"
 
 using namespace platform;
@@ -79,6 +80,36 @@ TEST_F(Http, SaysWhyNothingCame) {
     EXPECT_EQ(http({.url = "http://127.0.0.1:1/"}).how, HttpReply::connect);
     EXPECT_EQ(http({.url = server.url("/slow"), .stallTimeout = 300ms}).how, HttpReply::send);
     EXPECT_EQ(textOf(http({.url = server.url("/slow"), .stallTimeout = 5s}).body), "late");
+}
+
+// Answers every request with one octet after the other, without end.
+TEST_F(Http, EndsWithServersThatDont) {
+    TcpListener listener;
+    ASSERT_EQ(listener.listen(0), NetError::none);
+    std::jthread server([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            auto client = listener.accept(50ms);
+            if (!client) continue;
+            std::string request;
+            client->readSome(request, 1s);
+            std::string next = "HTTP/1.1 200 Good\r\nContent-Length: 9000\r\n\r\n";
+            while (client->writeAll(next, 1s) == NetError::none && !stop.stop_requested()) {
+                std::this_thread::sleep_for(100ms);
+                next = "0";
+            }
+        }
+    });
+    HttpRequest request{.url = "http://127.0.0.1:" + std::to_string(listener.port()), .stallTimeout = 300ms};
+    const auto seconds = [&] {
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_EQ(http(request).how, HttpReply::send);
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+    };
+    EXPECT_NEAR(seconds(), 1, 0.7);
+    request.stallTimeout = 60s;
+    const auto end = std::chrono::steady_clock::now() + 300ms;
+    const EndRequestsWhen stopped([&] { return std::chrono::steady_clock::now() > end; });
+    EXPECT_LT(seconds(), 2);
 }
 
 TEST_F(Http, GoesThroughTheProxyOfRequestProcessOrEnvironment) {

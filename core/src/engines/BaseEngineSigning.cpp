@@ -19,6 +19,7 @@
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/Filing.h"
 #include "core/src/engines/TaskDescriptor.h"
+#include "platform/Http.h"
 #include "platform/Log.h"
 
 using cordelapi::core::CSignatureDescriptor;
@@ -89,6 +90,7 @@ int CBaseEngine::SignAndPlace(CTaskDescriptor& task, const CSignatureDescriptor*
     {
         const std::lock_guard lock(m_signing);
         StagedDocument own;
+        const platform::EndRequestsWhen stopped([this] { return m_state == EngineStopped; });
         if (m_state != EngineRunning || IsSessionOver())
             outcome = {EngineNotRunning, LeftInPlace};
         else if (settings)
@@ -145,6 +147,8 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
         DropAbandoned(folder, abandoned);
 
     CSignatureStatus status = CallProvider(content, copy.copy, settings);
+    // Its time stamp may have been cut short by that.
+    if (!status.wasSuccesful() && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     result.errorCode = status.getErrorCode();
     result.message = status.getErrorDescription();
 
@@ -155,6 +159,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     const bool sound = !status.wasSuccesful() || !m_config->GetSignatureMode()->IsCheckSignature() ||
                        CheckSignedResult(task, settings, content, text::fromBytes(copy.copy.native()));
     AfterSignature();
+    if (!sound && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     if (!sound) {
         ++m_failed;
         return {EngineNoSession, Failed};

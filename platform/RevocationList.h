@@ -1,0 +1,52 @@
+#pragma once
+// A revocation list as it stands in its DER: lists can have a million entries, and hardly one is looked at.
+
+#include <optional>
+#include <vector>
+
+#include "platform/Bytes.h"
+#include "platform/Time.h"
+
+namespace platform {
+
+class RevocationList {
+public:
+    // Nothing for what is no list, or not a whole one. The bytes must outlive it.
+    static std::optional<RevocationList> read(ByteView der);
+
+    ByteView issuer() const { return issuer_; }  // a Name
+    FileTime thisUpdate() const { return thisUpdate_; }
+    std::optional<FileTime> nextUpdate() const { return nextUpdate_; }
+    bool isSignedBy(ByteView authority) const;
+    // Whether it is for some certificates of its authority only, or for some distribution points.
+    bool isPartial() const { return !extension(issuingPoint).empty(); }
+
+    // Whether the certificate's issuer writes this list, or somebody that the certificate names for it.
+    bool isFor(ByteView cert) const;
+
+    enum Answer {
+        notFor,     // made for other certificates
+        notSigned,  // by no authority in the stores "CA" and "ROOT" that has this name
+        notListed,
+        listed
+    };
+    Answer answer(ByteView cert, FileTime& revoked) const;
+
+private:
+    // The last octet of the identifiers that begin with 2.5.29.
+    static constexpr uint8_t issuingPoint = 28;
+
+    RevocationList() = default;
+    ByteView extension(uint8_t number) const;
+    bool covers(ByteView cert) const;
+
+    ByteView body_, algorithm_, signature_;  // whole elements
+    ByteView issuer_, entries_, extensions_;
+    FileTime thisUpdate_;
+    std::optional<FileTime> nextUpdate_;
+};
+
+// Whose lists tell about a certificate: its issuer, and whom it names for that.
+std::vector<Bytes> listIssuers(ByteView cert);
+
+}
