@@ -52,7 +52,7 @@ wxString CCertRaw::GetCrlUri(int index) const {
 
 wxString CCertRaw::GetOcspUri() const {
     for (const wxString& location : locations(authorityAccess)) {
-        const size_t http = location.find("http");
+        const size_t http = location.Lower().find("http");
         if (location.StartsWith(ocspAccess) && http != wxString::npos) return location.Mid(http);
     }
     return {};
