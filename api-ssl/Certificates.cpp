@@ -1,7 +1,7 @@
 // Certificates with a key that this library can sign with.
 
 #include "api-ssl/CertificateHandle.h"
-#include "crypto/CertRecord.h"
+#include "crypto-ssl/CertHandlerSSL.h"
 #include "flat/Border.h"
 #include "platform/Pkcs12.h"
 
@@ -35,8 +35,8 @@ X509Handle GetCertX509Dup(X509Handle certificate) {
 
 int GetCertFieldX509(X509Handle certificate, const char* field, char* text, int* length) {
     return api::guarded("GetCertFieldX509", -1, [&] {
-        const auto record = CordelCrypto::CCertRecord::of(api::der(certificate));
-        const auto value = record ? record->GetCertField(api::textOf(field)) : std::nullopt;
+        const auto value =
+            CordelCryptoSSL::CCertHandler::GetCertFieldX509(api::der(certificate), api::textOf(field));
         if (!value || !text) return -1;
         const int copied = api::copyText(*value, text, cordelapissl_room::certificateField);
         if (length) *length = copied;

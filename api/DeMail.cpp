@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "crypto/VerifyMsg.h"
 #include "demail/CordelDemail.h"
 #include "demail/DeMailVerifier.h"
 #include "flat/Border.h"
@@ -45,11 +44,7 @@ int checkDeMailInBoxWithInfos(const char* path, int64_t begin, int64_t end, int,
                               uint32_t* hashLength, char*, int* certificateResult) {
     return api::checkDeMail(path, begin, end,
                             {version, mustBeSigned, date, hashAlgorithm, bodyHash, calculatedBodyHash,
-                             headerHash, calculatedHeaderHash, hashLength, certificateResult},
-                            [](auto certificate, auto signature, auto headers) {
-                                return CordelCrypto::CVerifyMsg::CheckSignPKCS1Detached(
-                                    certificate, signature, headers, {});
-                            });
+                             headerHash, calculatedHeaderHash, hashLength, certificateResult});
 }
 
 DeMailTexts* getDeMailHeaderMap(const char* path) {

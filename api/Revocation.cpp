@@ -1,7 +1,7 @@
 #include "api/Settings.h"
 #include "crypto/Crl.h"
-#include "crypto/OCSPClient.h"
 #include "flat/Border.h"
+#include "flat/OcspCheck.h"
 
 using api::textOf;
 using api::view;
@@ -44,14 +44,8 @@ int CRL_CheckOCSP(const char* url, const unsigned char* der, uint32_t length, co
                   uint32_t issuerLength, unsigned char** response, uint32_t* responseLength,
                   int64_t* revocationTime, const char* proxy, unsigned char** responderCertificate,
                   uint32_t* responderCertificateLength) {
-    CordelCrypto::COCSPClient client(
-        textOf(url), std::chrono::milliseconds(api::settings().revocationTimeout), textOf(proxy));
-    const int result = client.Check(view(der, length), view(issuer, issuerLength));
-    if (revocationTime && client.getRevocationTime()) *revocationTime = client.getRevocationTime();
-    if (response && !client.getResponse().empty())
-        api::copyBytes(client.getResponse(), *response, responseLength, cordelapi_room::ocspResponse);
-    if (responderCertificate && !client.getResponderCertificate().empty())
-        api::copyBytes(client.getResponderCertificate(), *responderCertificate, responderCertificateLength,
-                       cordelapi_room::ocspCertificate);
-    return result;
+    return api::checkOcsp(
+        {textOf(url), std::chrono::milliseconds(api::settings().revocationTimeout), textOf(proxy)},
+        view(der, length), view(issuer, issuerLength),
+        {response, responseLength, revocationTime, responderCertificate, responderCertificateLength});
 }

@@ -121,6 +121,16 @@ int CCrl::LoadCrl(const std::string& url, const Access& access, Bytes& crl) {
     return 0;
 }
 
+std::vector<Bytes> CCrl::LoadFolder(const std::string& folder) {
+    std::vector<Bytes> lists;
+    if (folder.empty()) return lists;
+    for (const auto& file : platform::listFolder(folder, platform::Listing::files)) {
+        if (CTokHelp::toLower(file.extension().string()) != ".crl") continue;
+        if (Bytes list; LoadCrl("file://" + file.string(), {}, list) == 0) lists.push_back(std::move(list));
+    }
+    return lists;
+}
+
 int CCrl::GetCrl(ByteView authority, Bytes& crl) {
     const auto facts = platform::certFacts(authority);
     if (!facts) return notLoaded;

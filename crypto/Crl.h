@@ -25,6 +25,8 @@ public:
     // From a file://, http:// or ldap:// address; also PEM lists, which come out as DER.
     static int LoadCrl(const std::string& url, const Access& access, platform::Bytes& crl);
 
+    static std::vector<platform::Bytes> LoadFolder(const std::string& folder);  // *.crl
+
     // The newest list in the stores "CA" and "ROOT" that this authority has signed.
     static int GetCrl(platform::ByteView authority, platform::Bytes& crl);
 

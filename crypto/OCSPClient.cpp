@@ -62,19 +62,22 @@ Answer readAnswer(ByteView response, OCSP_REQUEST* request, bool mustRepeatNonce
     return answer;
 }
 
-// Who may answer: the issuer itself, or somebody to whom the issuer gave a certificate for answering.
-bool mayAnswer(X509* signer, ByteView issuer) {
+using Trusted = std::function<bool(ByteView)>;
+
+// Who may answer: the issuer itself, or somebody with a certificate for answering, from the issuer or trusted
+// otherwise.
+bool mayAnswer(X509* signer, ByteView issuer, const Trusted& trusted) {
     const Bytes der = encode<i2d_X509>(signer);
     if (std::ranges::equal(der, issuer)) return true;
     return X509_get_extension_flags(signer) & EXFLAG_XKUSAGE &&
            X509_get_extended_key_usage(signer) & XKU_OCSP_SIGN &&
            X509_cmp_current_time(X509_get0_notBefore(signer)) < 0 &&
            X509_cmp_current_time(X509_get0_notAfter(signer)) > 0 &&
-           CCertInfo::CheckCertSignature(der, issuer);
+           (CCertInfo::CheckCertSignature(der, issuer) || trusted(der));
 }
 
 // Null if the answer is not signed by somebody who may answer.
-X509* findSigner(OCSP_BASICRESP* answer, X509* issuer) {
+X509* findSigner(OCSP_BASICRESP* answer, X509* issuer, const Trusted& trusted) {
     // The issuer's certificate need not be in the answer.
     const Owned<STACK_OF(X509), [](STACK_OF(X509) * stack) { sk_X509_free(stack); }> known(
         sk_X509_new_null());
@@ -82,7 +85,7 @@ X509* findSigner(OCSP_BASICRESP* answer, X509* issuer) {
     X509* signer = nullptr;
     const bool found = OCSP_basic_verify(answer, known.get(), nullptr, OCSP_NOVERIFY) == 1 &&
                        OCSP_resp_get0_signer(answer, &signer, known.get()) == 1;
-    return found && mayAnswer(signer, encode<i2d_X509>(issuer)) ? signer : nullptr;
+    return found && mayAnswer(signer, encode<i2d_X509>(issuer), trusted) ? signer : nullptr;
 }
 
 }
@@ -102,6 +105,10 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     query.headers = {"Content-Type: application/ocsp-request"};
     query.body = encode<i2d_OCSP_REQUEST>(request.get());
     query.proxy = m_proxy;
+    if (m_tunnelFor) {
+        query.tunnel = true;
+        query.userAgent = *m_tunnelFor;
+    }
     query.connectTimeout = query.stallTimeout = CHttp::patience(m_timeout);
     query.followRedirects = true;
     query.accept = CHttp::IsAnswer;
@@ -110,7 +117,7 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
 
     const Answer answer = readAnswer(m_response, request.get(), signingTime.has_value());
     if (!answer) return scope.result(wrongAnswer);
-    X509* const signer = findSigner(answer.get(), authority.get());
+    X509* const signer = findSigner(answer.get(), authority.get(), m_trusted);
     if (!signer) {
         logger.error("the answer of ", m_url, " is not signed by somebody who may answer");
         return scope.result(wrongAnswer);

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -24,6 +25,14 @@ public:
     COCSPClient(std::string url, std::chrono::milliseconds timeout, std::string proxy = {})
         : m_url(std::move(url)), m_timeout(timeout), m_proxy(std::move(proxy)) {}
 
+    // Who else may answer, beside the issuer and those whom it has named for that.
+    void setTrusted(std::function<bool(platform::ByteView responder)> trusted) {
+        m_trusted = std::move(trusted);
+    }
+
+    // The proxy shall only connect, for somebody of this name.
+    void setTunnel(std::string userAgent) { m_tunnelFor = std::move(userAgent); }
+
     // With a signing time the answer must repeat the request's nonce, so that nobody can play an old one
     // again; without, responders that keep ready-made answers will do as well.
     int Check(platform::ByteView certificate, platform::ByteView issuer,
@@ -38,6 +47,8 @@ private:
     std::string m_url;
     std::chrono::milliseconds m_timeout;
     std::string m_proxy;
+    std::optional<std::string> m_tunnelFor;
+    std::function<bool(platform::ByteView)> m_trusted = [](platform::ByteView) { return false; };
     platform::Bytes m_response;
     platform::Bytes m_responder;
     int64_t m_revocationTime = 0;

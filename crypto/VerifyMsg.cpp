@@ -25,10 +25,6 @@ const platform::Logger logger("CordelCrypto.CVerifyMsg");
 
 constexpr size_t maxChain = 32;
 
-int resultOf(uint32_t findings) {
-    return static_cast<int>(findings ? 0x80000000 | findings : 0);
-}
-
 std::optional<FileTime> timeOf(int64_t seconds) {
     return seconds ? std::optional(platform::toFileTime(seconds)) : std::nullopt;
 }
@@ -93,7 +89,8 @@ int CVerifyMsg::Judge(bool fits, ByteView signer, std::optional<FileTime> when, 
 
 // Every signer counts. Somebody may have signed a thousand times: only his first and his last signature can
 // be worse than the others.
-int CVerifyMsg::JudgeSigners(const platform::CmsMessage& message, const Options& options, bool isTimeStamp) {
+int CVerifyMsg::JudgeSigners(const platform::CmsMessage& message, std::optional<FileTime> given,
+                             const Verdict& judge) {
     struct Signatures {
         ByteView certificate;
         FileTime first, last;
@@ -102,7 +99,7 @@ int CVerifyMsg::JudgeSigners(const platform::CmsMessage& message, const Options&
     const auto certificates = platform::signerCertificates(message);
     const FileTime now = platform::fileTimeNow();
     for (size_t i = 0; i < certificates.size(); ++i) {
-        auto when = options.signingTime;
+        auto when = given;
         if (!when) when = timeOf(CPKCS7::GetSigningTime(message.signers[i]));
         const FileTime time = when.value_or(now);
         Signatures& known =
@@ -113,9 +110,8 @@ int CVerifyMsg::JudgeSigners(const platform::CmsMessage& message, const Options&
     }
     int result = 0;
     for (const auto& [key, signatures] : signers) {
-        result |= Judge(true, signatures.certificate, signatures.last, options, isTimeStamp);
-        if (signatures.first != signatures.last)
-            result |= Judge(true, signatures.certificate, signatures.first, options, isTimeStamp);
+        result |= judge(signatures.certificate, signatures.last);
+        if (signatures.first != signatures.last) result |= judge(signatures.certificate, signatures.first);
     }
     return result;
 }
@@ -126,7 +122,8 @@ int CVerifyMsg::CheckSign(ByteView message, std::optional<ByteView> content, con
     if (!read || CPKCS7::Verify(*read) != 0) return unreadable;
     if (!content) content = read->content;
     if (!content || !CPKCS7::FitsContent(*read, *content)) return Judge(false, {}, {}, options);
-    return JudgeSigners(*read, options, false);
+    return JudgeSigners(*read, options.signingTime,
+                        [&](ByteView signer, FileTime when) { return Judge(true, signer, when, options); });
 }
 
 int CVerifyMsg::CheckSignPKCS1Detached(ByteView certificate, ByteView signature, ByteView content,
@@ -153,11 +150,15 @@ int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Opt
     if (!IsTimeStamp(token) || !read->content) return resultOf(noImprint);
     if (CPKCS7::Verify(*read) != 0) return unreadable;
 
-    Options atItsTime = options;
-    if (!atItsTime.signingTime) atItsTime.signingTime = ExtractSigningTimeFromTS(token);
-    const bool fits = CPKCS7::FitsContent(*read, *read->content);
-    const auto result =
-        static_cast<uint32_t>(fits ? JudgeSigners(*read, atItsTime, true) : Judge(false, {}, {}, options));
+    auto when = options.signingTime;
+    if (!when) when = ExtractSigningTimeFromTS(token);
+    const int judged = CPKCS7::FitsContent(*read, *read->content)
+                           ? JudgeSigners(*read, when,
+                                          [&](ByteView signer, FileTime time) {
+                                              return Judge(true, signer, time, options, true);
+                                          })
+                           : Judge(false, {}, {}, options);
+    const auto result = static_cast<uint32_t>(judged);
 
     const CAsn1_TSTInfo info(*read->content);
     const CAsn1_MessageImprint* imprint = info.getMessageImprint();

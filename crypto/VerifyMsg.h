@@ -4,6 +4,7 @@
 #include "platform/Time.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -74,6 +75,13 @@ public:
     // its given name and surname.
     static bool IsNameEqualToCN(platform::ByteView certificate, std::string_view name);
 
+protected:
+    static int resultOf(uint32_t findings) { return static_cast<int>(findings ? 0x80000000 | findings : 0); }
+    // The worst that is found about any signer, at this time or else at that of his signature.
+    using Verdict = std::function<int(platform::ByteView signer, platform::FileTime when)>;
+    static int JudgeSigners(const platform::CmsMessage& message, std::optional<platform::FileTime> when,
+                            const Verdict& judge);
+
 private:
     // What the token itself says; nothing if it doesn't.
     static std::optional<platform::FileTime> ExtractSigningTimeFromTS(platform::ByteView token);
@@ -83,7 +91,6 @@ private:
                           const Options& options);
     static int Judge(bool fits, platform::ByteView signer, std::optional<platform::FileTime> when,
                      const Options& options, bool isTimeStamp = false);
-    static int JudgeSigners(const platform::CmsMessage& message, const Options& options, bool isTimeStamp);
     // The signer's certificate first.
     static uint32_t CheckRevocation(const std::vector<platform::Bytes>& chain, platform::FileTime when,
                                     const Options& options);

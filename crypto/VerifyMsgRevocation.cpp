@@ -4,10 +4,8 @@
 #include "crypto/Crl.h"
 #include "crypto/OCSPClient.h"
 #include "crypto/VerifyMsg.h"
-#include "der/TokHelp.h"
 #include "platform/Certificates.h"
 #include "platform/Chain.h"
-#include "platform/Files.h"
 
 namespace CordelCrypto {
 
@@ -56,16 +54,6 @@ std::vector<Bytes> fromDistributionPoints(const std::vector<Bytes>& chain) {
     return lists;
 }
 
-std::vector<Bytes> fromFolder(const std::string& folder) {
-    std::vector<Bytes> lists;
-    if (folder.empty()) return lists;
-    for (const auto& file : platform::listFolder(folder, platform::Listing::files)) {
-        if (CTokHelp::toLower(file.extension().string()) != ".crl") continue;
-        if (auto list = load("file://" + file.string())) lists.push_back(std::move(*list));
-    }
-    return lists;
-}
-
 uint32_t askResponder(const std::vector<Bytes>& chain, FileTime when, std::string address) {
     if (const auto own = CCrl::GetOcspPoints(chain[0]); address.empty() && !own.empty()) address = own[0];
     if (address.empty()) return CVerifyMsg::noResponder;
@@ -91,7 +79,7 @@ uint32_t CVerifyMsg::CheckRevocation(const std::vector<Bytes>& chain, FileTime w
         found |= askResponder(chain, when, options.location);
     else if (options.sources & distributionPoints)
         judge(fromDistributionPoints(chain));
-    if (options.sources & listFolder) judge(fromFolder(options.location));
+    if (options.sources & listFolder) judge(CCrl::LoadFolder(options.location));
     const std::string scheme = options.location.substr(0, 7);
     const bool isLdap = scheme == "ldap://" || scheme == "LDAP://";
     const bool isHttp = scheme == "http://" || scheme == "HTTP://";

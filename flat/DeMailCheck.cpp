@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "crypto/PKCS7.h"
+#include "crypto/VerifyMsg.h"
 #include "demail/CordelDemail.h"
 #include "demail/DeMailVerifier.h"
 #include "der/TokHelp.h"
@@ -41,8 +42,7 @@ struct Hashes {
 };
 
 // The first broken rule, or else all that doesn't fit the content.
-int check(const DeMail& message, const Hashes& hashes, int* certificateResult,
-          const api::SealCheck& checkSeal) {
+int check(const DeMail& message, const Hashes& hashes, int* certificateResult) {
     if (!DeMailVerifier::isVersionSupported(message)) return DeMailVerifier::badVersion;
     if (!DeMailVerifier::validateHeadersForType(message)) return DeMailVerifier::badHeaders;
     if (message.getIntegrityToken("v") != "1") return DeMailVerifier::badIntegrityVersion;
@@ -62,21 +62,20 @@ int check(const DeMail& message, const Hashes& hashes, int* certificateResult,
     if (certificateResult) {
         const std::string certificate = message.getSignerCertificate();
         const std::string signature = message.getSignatureOrHeaderHash();
-        *certificateResult =
-            checkSeal(bytesOf(certificate), bytesOf(signature), bytesOf(message.getHeaderDataToHash()));
+        *certificateResult = CordelCrypto::CVerifyMsg::CheckSignPKCS1Detached(
+            bytesOf(certificate), bytesOf(signature), bytesOf(message.getHeaderDataToHash()), {});
     }
     return result;
 }
 
 }
 
-int api::checkDeMail(const char* path, int64_t begin, int64_t end, const DeMailFindings& findings,
-                     const SealCheck& checkSeal) {
+int api::checkDeMail(const char* path, int64_t begin, int64_t end, const DeMailFindings& findings) {
     const auto [loadResult, loaded] = CCordelDemail::LoadDeMail(api::textOf(path), begin, end);
     if (!loaded) return loadResult;
     const DeMail& message = *loaded;
     const Hashes hashes(message);
-    const int result = loadResult | check(message, hashes, findings.certificateResult, checkSeal);
+    const int result = loadResult | check(message, hashes, findings.certificateResult);
     if (result) logger.warn("De-Mail ", path, ": findings ", std::hex, result);
 
     api::copyText(message.getDeMailVersion(), findings.version, cordelapi_room::deMailVersion);

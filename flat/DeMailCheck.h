@@ -1,8 +1,6 @@
 #pragma once
 
-#include "platform/Bytes.h"
-
-#include <functional>
+#include <cstdint>
 
 namespace api {
 
@@ -20,13 +18,8 @@ struct DeMailFindings {
     int* certificateResult;
 };
 
-/// Judges the provider's certificate and its signature (PKCS#1) over the headers.
-using SealCheck = std::function<int(platform::ByteView certificate, platform::ByteView signature,
-                                    platform::ByteView headers)>;
-
 /// Checks a message that is alone in its file (-1, -1) or stands between these places of a mailbox. 0, or the
 /// findings as bits.
-int checkDeMail(const char* path, int64_t begin, int64_t end, const DeMailFindings& findings,
-                const SealCheck& checkSeal);
+int checkDeMail(const char* path, int64_t begin, int64_t end, const DeMailFindings& findings);
 
 }

@@ -135,7 +135,7 @@ HttpReply http(const HttpRequest& request) {
     curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L);  // doesn't wait for a name server that is silent
     curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
-    curl_easy_setopt(curl, CURLOPT_USERAGENT, "CordelSSL");
+    curl_easy_setopt(curl, CURLOPT_USERAGENT, request.userAgent.c_str());
     curl_easy_setopt(curl, CURLOPT_SSL_CTX_FUNCTION, trustStore);
     curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.connectTimeout.count()));
     curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, request.followRedirects ? 1L : 0L);
@@ -154,6 +154,7 @@ HttpReply http(const HttpRequest& request) {
         curl_easy_setopt(curl, CURLOPT_NOPROXY, "");
     }
 
+    curl_easy_setopt(curl, CURLOPT_HTTPPROXYTUNNEL, request.tunnel ? 1L : 0L);
     List headers(curl_slist_append(nullptr, "Expect:"));
     for (const std::string& header : request.headers) curl_slist_append(headers.get(), header.c_str());
     curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());

@@ -18,6 +18,8 @@ struct HttpRequest {
     std::vector<std::string> headers = {};  // "Name: value"
     Bytes body = {};
     std::string proxy = {};  // empty: the process-wide one, else the environment's
+    bool tunnel = false;     // the proxy shall only connect, as it does for https
+    std::string userAgent = "CordelSSL";
     std::chrono::milliseconds connectTimeout{5000};
     std::chrono::milliseconds stallTimeout{
         10000};  // without any byte; the whole exchange has three times that

@@ -160,9 +160,13 @@ bool RevocationList::covers(ByteView der) const {
 }
 
 RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked) const {
+    return isFor(der) ? answer(der, revoked, certificatesNamed(issuer_, {"CA", "ROOT"})) : notFor;
+}
+
+RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
+                                              const std::vector<Bytes>& authorities) const {
     const auto facts = certFacts(der);
     if (!facts || !isFor(der)) return notFor;
-    const auto authorities = certificatesNamed(issuer_, {"CA", "ROOT"});
     if (std::ranges::none_of(authorities, [&](const Bytes& each) { return isSignedBy(each); }))
         return notSigned;
 

@@ -26,11 +26,13 @@ public:
 
     enum Answer {
         notFor,     // made for other certificates
-        notSigned,  // by no authority in the stores "CA" and "ROOT" that has this name
+        notSigned,  // by none of the authorities
         notListed,
         listed
     };
-    Answer answer(ByteView cert, FileTime& revoked) const;
+    Answer answer(ByteView cert,
+                  FileTime& revoked) const;  // by the authorities in the stores "CA" and "ROOT"
+    Answer answer(ByteView cert, FileTime& revoked, const std::vector<Bytes>& authorities) const;
 
 private:
     // The last octet of the identifiers that begin with 2.5.29.

@@ -1,6 +1,6 @@
 #pragma once
-// Owners for OpenSSL's objects, and its view of a certificate. For this folder, and for CordelCrypto where it
-// speaks OCSP.
+// Owners for OpenSSL's objects, and its view of a certificate. For this folder, and for the two libraries
+// above that speak OCSP and judge by folders of authorities.
 
 #include <openssl/evp.h>
 #include <openssl/x509.h>

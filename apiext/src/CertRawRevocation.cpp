@@ -9,6 +9,7 @@
 #include "apiext/src/Time.h"
 #include "apiext/src/VerifySettings.h"
 #include "platform/Log.h"
+#include "platform/RevocationList.h"
 
 namespace cordelapi::core {
 
@@ -61,8 +62,21 @@ wxString CCertRaw::GetOcspUri() const {
 // The certificate is on the list, or not, or this is no list for it.
 uint32_t CCertRaw::findInList(const wxString& url, const CRevokation::Response& list) {
     int64_t time = 0;
-    const int found = callOr(-1, api().CRL_FindCertInCrl, m_der.data(), uint32_t(m_der.size()), list->data(),
-                             uint32_t(list->size()), &time);
+    int found = -1;
+    // The certificate store needn't know an authority from the folder of the SSL flavour.
+    const auto issuer = m_source.ssl ? GetCaCert(this) : nullptr;
+    const auto read = issuer ? platform::RevocationList::read(*list) : std::nullopt;
+    if (read) {
+        platform::FileTime revoked;
+        const auto answer = read->answer(
+            m_der, revoked, {{issuer->getCertblob(), issuer->getCertblob() + issuer->getCertsize()}});
+        if (answer == platform::RevocationList::notListed) found = 0;
+        if (answer == platform::RevocationList::listed) found = 1;
+        time = platform::toSeconds(revoked);
+    } else {
+        found = callOr(-1, api().CRL_FindCertInCrl, m_der.data(), uint32_t(m_der.size()), list->data(),
+                       uint32_t(list->size()), &time);
+    }
     if (found != 0 && found != 1) return Error::CRL_UNREADABLE;
     m_revokation.emplace(CRevokation::CRL, url, list);
     if (found == 0) return 0;

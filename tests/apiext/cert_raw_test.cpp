@@ -1,4 +1,5 @@
 #include "apiext/src/CertRaw.h"
+#include "apiext/src/Text.h"
 
 #include <gtest/gtest.h>
 
@@ -175,6 +176,29 @@ TEST(CertRaw, SaysHowItIsQualified) {
         EXPECT_EQ(cert.getEU_QCT_LimitValue(), row.limit);
         EXPECT_EQ(cert.hasEUQESQualificationLevel(), row.level == CCertRaw::QES);
     }
+}
+
+TEST(CertRaw, ListsOfAuthoritiesThatOnlyTheFolderKnows) {
+    const auto made = lab::run({"env", "-C", lab::get().file(""), "sh", "-ec", R"(
+        mkdir folder elsewhere; touch elsewhere/index; echo 01 > elsewhere/number
+        printf '[ca]\ndefault_ca=s\n[s]\ndatabase=elsewhere/index\ncrlnumber=elsewhere/number\ndefault_md=sha256\n' > x.cnf
+        openssl req -config /dev/null -x509 -nodes -newkey rsa:2048 -keyout x.key -out folder/x.pem -subj /CN=Elsewhere \
+            -addext basicConstraints=critical,CA:true
+        for name in good bad; do
+            openssl req -config /dev/null -new -nodes -newkey rsa:2048 -keyout y.key -out y.csr -subj /CN=$name
+            openssl x509 -req -in y.csr -CA folder/x.pem -CAkey x.key -out $name.pem
+        done
+        openssl ca -config x.cnf -cert folder/x.pem -keyfile x.key -revoke bad.pem
+        openssl ca -config x.cnf -cert folder/x.pem -keyfile x.key -gencrl -crldays 9 -out folder/x.crl
+        openssl rehash folder)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    const auto check = [](const char* name) {
+        CCertRaw certificate(lab::get().der(name), CCertRaw::CERT, true,
+                             wxString::FromUTF8(lab::get().file("folder").string()));
+        return uint32_t(certificate.CheckRevocation({.method = 1}));
+    };
+    EXPECT_EQ(check("good"), 0);
+    EXPECT_EQ(check("bad"), 0x80000004);
 }
 
 TEST(CertRaw, UnreadableBytesLeaveTheFieldsEmpty) {

@@ -116,6 +116,21 @@ TEST_F(Provider, SessionsCarryTheChainThatWasAskedFor) {
     EXPECT_EQ(m_provider.CloseSignSession(std::move(session)), 0);
 }
 
+TEST_F(Provider, SessionsTakeTheirChainFromTheConfiguredFolder) {
+    const auto folder = lab::get().file("authorities");
+    std::filesystem::create_directory(folder);
+    m_provider.SetAddCertChainToSignature(true);
+    m_provider.setCApath(path("authorities"));
+    const auto chain = [&] {
+        const auto session = m_provider.OpenSignSessionSilent(signer(lab::rsa), "", "");
+        return session->isSessionOpen() ? session->getCertificateChainListSize() : -1;
+    };
+    EXPECT_EQ(chain(), -1) << "although the store has them";
+    for (const char* authority : {"ca.pem", "root.pem"})
+        std::filesystem::copy(lab::get().file(authority), folder / authority);
+    EXPECT_EQ(chain(), 2);
+}
+
 TEST_F(Provider, SignsFilesDetachedAndEnveloped) {
     // Names as people give them, and a process without a locale.
     const wxString input = document("Prüfung 'A' & \"B\".txt");

@@ -1,0 +1,17 @@
+#define FLAVOUR(Name) ssl##Name
+#include "api-ssl/cordelapissl.h"
+
+#include "flat/Pkcs7Fields.inc"
+
+#include "crypto-ssl/PKCS7SSL.h"
+
+int64_t sslPKCS7_GetSigningTime(const unsigned char* message, uint32_t length, bool* fromTimestamp) {
+    bool unused = false;
+    return CordelCryptoSSL::CPKCS7SSL::GetSigningTime(view(message, length),
+                                                      fromTimestamp ? *fromTimestamp : unused);
+}
+
+int sslCMS_Verify(const unsigned char* message, uint32_t length, const unsigned char* data,
+                  uint32_t dataLength) {
+    return CordelCryptoSSL::CPKCS7SSL::VerifyCMS(view(message, length), view(data, dataLength), false);
+}

@@ -1,0 +1,112 @@
+#include "crypto-ssl/CertHandlerSSL.h"
+
+#include <openssl/x509v3.h>
+
+#include "der/Asn1.h"
+#include "der/TextEncoding.h"
+#include "der/TokHelp.h"
+#include "platform/Ssl.h"
+
+namespace CordelCryptoSSL {
+
+namespace {
+
+namespace ssl = platform::ssl;
+
+// "C=DE, O=Test Lab, CN=Test Signer"
+std::string nameText(const X509_NAME* name) {
+    constexpr unsigned long flags = (ASN1_STRFLGS_RFC2253 & ~ASN1_STRFLGS_ESC_MSB) | XN_FLAG_SEP_CPLUS_SPC;
+    const ssl::Io out(BIO_new(BIO_s_mem()));
+    X509_NAME_print_ex(out.get(), name, 0, flags);
+    char* text = nullptr;
+    const long size = BIO_get_mem_data(out.get(), &text);
+    return utf8ToWindows1252({text, static_cast<size_t>(size)});
+}
+
+std::string subject(X509* certificate) {
+    return nameText(X509_get_subject_name(certificate));
+}
+
+std::string issuer(X509* certificate) {
+    return nameText(X509_get_issuer_name(certificate));
+}
+
+std::string commonName(X509* certificate) {
+    const X509_NAME* const name = X509_get_subject_name(certificate);
+    const int at = X509_NAME_get_index_by_NID(name, NID_commonName, -1);
+    if (at < 0) return {};
+    unsigned char* utf8 = nullptr;
+    const int size = ASN1_STRING_to_UTF8(&utf8, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(name, at)));
+    if (size < 0) return {};
+    const std::string text(reinterpret_cast<char*>(utf8), static_cast<size_t>(size));
+    OPENSSL_free(utf8);
+    return utf8ToWindows1252(text);
+}
+
+std::string version(X509* certificate) {
+    return std::to_string(X509_get_version(certificate));
+}
+
+std::string serialNumber(X509* certificate) {
+    const ssl::Owned<BIGNUM, BN_free> number(
+        ASN1_INTEGER_to_BN(X509_get0_serialNumber(certificate), nullptr));
+    const ssl::Owned<char, [](char* text) { OPENSSL_free(text); }> text(BN_bn2hex(number.get()));
+    return text.get();
+}
+
+// "1f 03 … "
+std::string fingerprint(X509* certificate) {
+    std::string text;
+    for (const uint8_t octet : platform::digest(platform::HashAlg::sha1, ssl::encode<i2d_X509>(certificate)))
+        text += CTokHelp::toLower(CASN1::toHex({&octet, 1})) + ' ';
+    return text;
+}
+
+std::string keyUsage(X509* certificate) {
+    const uint32_t usage = X509_get_key_usage(certificate);
+    return std::to_string(usage == UINT32_MAX ? 0 : usage);  // without such a list, which allows all
+}
+
+// UTC, but an hour more in summer: so these texts have always been.
+std::string dateText(const ASN1_TIME* time) {
+    const int64_t seconds = platform::toSeconds(ssl::fileTime(time));
+    const std::tm shown = platform::localTime(platform::fromLocal(platform::utcTime(seconds), 0));
+    char text[64];
+    return {text, std::strftime(text, sizeof text, "%Y.%m.%d %H:%M:%S", &shown)};
+}
+
+std::string validFrom(X509* certificate) {
+    return dateText(X509_get0_notBefore(certificate));
+}
+
+std::string validUntil(X509* certificate) {
+    return dateText(X509_get0_notAfter(certificate));
+}
+
+constexpr struct {
+    std::string_view keyword;
+    std::string (*text)(X509*);
+} fields[] = {
+    {"version", version},
+    {"serialnumber", serialNumber},
+    {"fingerprint", fingerprint},
+    {"keyusage", keyUsage},
+    {"user", subject},
+    {"displayname", commonName},
+    {"issuer", issuer},
+    {"validfrom", validFrom},
+    {"validuntil", validUntil},
+};
+
+}
+
+std::optional<std::string> CCertHandler::GetCertFieldX509(platform::ByteView certificate,
+                                                          std::string_view keyword) {
+    const auto read = ssl::cert(certificate);
+    const std::string wanted = CTokHelp::toLower(keyword);
+    for (const auto& field : fields)
+        if (read && field.keyword == wanted) return field.text(read.get());
+    return {};
+}
+
+}

@@ -1,0 +1,120 @@
+#include "crypto-ssl/CertInfoSSL.h"
+
+#include <openssl/pem.h>
+
+#include <algorithm>
+#include <mutex>
+#include <ranges>
+#include <vector>
+
+#include "crypto-ssl/TrustStore.h"
+#include "der/TokHelp.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+#include "platform/Ssl.h"
+
+namespace CordelCryptoSSL {
+
+namespace {
+
+using platform::Bytes;
+using platform::ByteView;
+using platform::Path;
+namespace ssl = platform::ssl;
+
+const platform::Logger logger("CordelCryptoSSL::CCertInfoSSL");
+
+// Authorities can certify each other in circles.
+constexpr int longestChain = 32;
+
+// What the process trusts.
+struct Trusted {
+    Path folder;
+    int64_t changed = 0;  // the folder, when it was read
+    std::vector<Bytes> added;
+    TrustStore store;
+};
+std::mutex trustedMutex;
+Trusted& trusted = *new Trusted;  // stays: at the end of the process OpenSSL is gone before it
+
+TrustStore currentStore() {
+    const std::lock_guard lock(trustedMutex);
+    return trusted.store;
+}
+
+// Of two certificates of one authority the one that was taken in first is found first: the last by name.
+std::vector<Bytes> readFolder(const Path& folder) {
+    std::vector<Bytes> certificates;
+    const auto files = platform::listFolder(folder, platform::Listing::files);
+    for (const char* extension : {".crt", ".pem", ".der", ".cer"})
+        for (const Path& file : files | std::views::reverse)
+            if (CTokHelp::toLower(file.extension().string()) == extension)
+                if (auto certificate = CCertInfo::ReadX509(file))
+                    certificates.push_back(std::move(*certificate));
+    return certificates;
+}
+
+}
+
+int CCertInfo::InitSSL_CAStore(const Path& folder) {
+    const platform::LogScope scope(logger, "InitSSL_CAStore");
+    const auto facts = platform::fileFacts(folder);
+    const int64_t changed = facts ? facts->modifiedNanoseconds : 0;
+    const std::lock_guard lock(trustedMutex);
+    if (folder.empty() || (trusted.folder == folder && trusted.changed == changed)) return 0;
+    if (trusted.folder != folder) trusted.added.clear();
+    trusted.folder = folder;
+    trusted.changed = changed;
+    trusted.store = {};
+    const auto takeIn = [](const Bytes& certificate) { return trusted.store.add(certificate); };
+    const auto taken = std::ranges::count_if(readFolder(folder), takeIn);
+    std::ranges::for_each(trusted.added, takeIn);
+    return static_cast<int>(taken);
+}
+
+int CCertInfo::CountSSL_CAStore(const Path& folder) {
+    return static_cast<int>(readFolder(folder).size());
+}
+
+bool CCertInfo::AddCertToSSL_CAStore(ByteView certificate) {
+    const std::lock_guard lock(trustedMutex);
+    if (!trusted.store.add(certificate)) return false;
+    trusted.added.emplace_back(certificate.begin(), certificate.end());
+    return true;
+}
+
+void CCertInfo::CleanUpSSL_CAStore() {
+    const std::lock_guard lock(trustedMutex);
+    trusted = {};
+}
+
+std::optional<Bytes> CCertInfo::ReadX509(const Path& file) {
+    const auto data = platform::readFile(file);
+    if (!data) return {};
+    const ssl::Io text(BIO_new_mem_buf(data->data(), static_cast<int>(data->size())));
+    ssl::Cert certificate(PEM_read_bio_X509(text.get(), nullptr, nullptr, nullptr));
+    const unsigned char* at = data->data();
+    if (!certificate) certificate.reset(d2i_X509(nullptr, &at, static_cast<long>(data->size())));
+    return certificate ? std::optional(ssl::encode<i2d_X509>(certificate.get())) : std::nullopt;
+}
+
+std::optional<Bytes> CCertInfo::sslGetNextChainCert(ByteView certificate, const Path& folder) {
+    InitSSL_CAStore(folder);
+    return currentStore().issuerOf(certificate);
+}
+
+int CCertInfo::sslGetChainSize(ByteView certificate, const Path& folder) {
+    int size = 0;
+    for (auto issuer = sslGetNextChainCert(certificate, folder); issuer && size < longestChain;
+         issuer = sslGetNextChainCert(*issuer, folder))
+        ++size;
+    return size;
+}
+
+bool CCertInfo::isTrusted(ByteView certificate) {
+    const auto now = platform::fileTimeNow();
+    const auto chain = currentStore().chainOf(certificate, now);
+    return chain && std::ranges::all_of(*chain, [&](const Bytes& each) { return isTimeNested(each, now); });
+}
+
+}

@@ -1,0 +1,83 @@
+#include "crypto-ssl/PKCS7SSL.h"
+
+#include <algorithm>
+
+#include "der/TstInfo.h"
+#include "platform/Cms.h"
+#include "platform/Log.h"
+
+namespace CordelCryptoSSL {
+
+namespace {
+
+using platform::Bytes;
+using platform::ByteView;
+
+const platform::Logger logger("CordelCryptoSSL.CPKCS7SSL");
+
+int failed(const char* reason) {
+    logger.error("error on CMS_verify: ", reason);
+    return CPKCS7SSL::notVerified;
+}
+
+// The time of a token if it is for this signature, else 0: anybody can put another one there.
+int64_t timeOf(ByteView token, ByteView signature) {
+    Bytes tstInfo;
+    CPKCS7SSL::GetTimestampBlob(token, tstInfo);
+    const CAsn1_TSTInfo info(tstInfo);
+    const CAsn1_MessageImprint* const imprint = info.getMessageImprint();
+    const auto algorithm = imprint ? platform::hashAlgByOid(imprint->getHashAlgorithmOID()) : std::nullopt;
+    if (!algorithm ||
+        !std::ranges::equal(platform::digest(*algorithm, signature), imprint->getHashedMessage()))
+        return 0;
+    return CPKCS7SSL::GetTimestampDateTime(tstInfo);
+}
+
+}
+
+int CPKCS7SSL::Verify(ByteView message) {
+    return VerifyCMS(message, {}, false);
+}
+
+int CPKCS7SSL::VerifyCMS(ByteView message, ByteView content, bool orContentAlone) {
+    platform::LogScope scope(logger, "VerifyCMS");
+    auto read = platform::readCms(message);
+    if (!read) return scope.result(failed("cms is NULL"));
+    if (read->signers.empty()) return scope.result(failed("sinfos is NULL or sinfos num <= 0"));
+    if (platform::signerCertificate(*read, 0).empty()) return scope.result(failed("signer is NULL"));
+    if (content.data() == nullptr) {
+        if (!read->content) return scope.result(failed("no content"));
+        content = *read->content;
+    }
+    const auto digestOf = [&](platform::HashAlg algorithm) { return platform::digest(algorithm, content); };
+    if (VerifyContent(*read, digestOf)) return scope.result(0);
+    failed("bad signature");
+    if (!orContentAlone) return scope.result(notVerified);
+
+    logger.warn("try to verify signature without signed attribute checking!");
+    for (auto& signer : read->signers) {
+        signer.signedAttributesElement = {};
+        signer.signedAttributes.clear();
+    }
+    if (!VerifyContent(*read, digestOf)) return scope.result(failed("bad signature"));
+    logger.info("successfully verified signature without signed attribute checking!");
+    return scope.result(0);
+}
+
+int64_t CPKCS7SSL::GetSigningTime(ByteView message, bool& fromTimestamp) {
+    constexpr std::string_view timeStampToken = "1.2.840.113549.1.9.16.2.14";
+    fromTimestamp = false;
+    const auto read = platform::readCms(message);
+    if (!read || read->signers.empty()) return 0;
+    const platform::CmsSigner& signer = read->signers[0];
+    for (const auto& attribute : signer.unsignedAttributes) {
+        if (attribute.oid != timeStampToken || attribute.values.empty()) continue;
+        if (const int64_t time = timeOf(attribute.values[0], signer.signature)) {
+            fromTimestamp = true;
+            return time;
+        }
+    }
+    return CordelCrypto::CPKCS7::GetSigningTime(signer);
+}
+
+}

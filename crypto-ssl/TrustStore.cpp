@@ -1,0 +1,122 @@
+#include "crypto-ssl/TrustStore.h"
+
+#include <openssl/err.h>
+#include <openssl/x509_vfy.h>
+#include <openssl/x509v3.h>
+
+#include <algorithm>
+#include <new>
+
+#include "platform/Ssl.h"
+
+namespace CordelCryptoSSL {
+
+namespace {
+
+using platform::Bytes;
+using platform::ByteView;
+using platform::FileTime;
+namespace ssl = platform::ssl;
+
+using Path = std::filesystem::path;
+
+using Question = ssl::Owned<X509_STORE_CTX, X509_STORE_CTX_free>;
+Question ask(X509_STORE* store, X509* certificate) {
+    Question question(X509_STORE_CTX_new());
+    if (X509_STORE_CTX_init(question.get(), store, certificate, nullptr) != 1) throw std::bad_alloc();
+    return question;
+}
+
+std::vector<Bytes> encoded(const STACK_OF(X509) * certificates) {
+    std::vector<Bytes> result;
+    for (int i = 0; i < sk_X509_num(certificates); ++i)
+        result.push_back(ssl::encode<i2d_X509>(sk_X509_value(certificates, i)));
+    return result;
+}
+
+int exceptPeriods(int ok, X509_STORE_CTX* question) {
+    const int error = X509_STORE_CTX_get_error(question);
+    return ok || error == X509_V_ERR_CERT_HAS_EXPIRED || error == X509_V_ERR_CERT_NOT_YET_VALID;
+}
+
+}
+
+TrustStore::TrustStore() : m_store(X509_STORE_new(), X509_STORE_free) {}
+
+std::optional<TrustStore> TrustStore::open(const Path& file, const Path& folder) {
+    TrustStore opened;
+    X509_STORE* const store = opened.m_store.get();
+    if (file.empty()) {
+        // Many systems have none, only the folder.
+        X509_LOOKUP_load_file(X509_STORE_add_lookup(store, X509_LOOKUP_file()), nullptr,
+                              X509_FILETYPE_DEFAULT);
+    } else if (X509_STORE_load_file(store, file.c_str()) != 1) {
+        ERR_clear_error();
+        return {};
+    }
+    opened.addFolder(folder.empty() ? Path(X509_get_default_cert_dir()) : folder);
+    return opened;
+}
+
+void TrustStore::addFolder(const Path& folder) {
+    X509_LOOKUP_add_dir(X509_STORE_add_lookup(m_store.get(), X509_LOOKUP_hash_dir()), folder.c_str(),
+                        X509_FILETYPE_PEM);
+    ERR_clear_error();
+}
+
+bool TrustStore::add(ByteView certificate) {
+    const auto read = ssl::cert(certificate);
+    return read && X509_STORE_add_cert(m_store.get(), read.get()) == 1;
+}
+
+std::vector<Bytes> TrustStore::named(ByteView subject) const {
+    const auto name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(subject);
+    const Question question = ask(m_store.get(), nullptr);
+    const ssl::Owned<STACK_OF(X509), [](STACK_OF(X509) * all) { sk_X509_pop_free(all, X509_free); }> found(
+        name ? X509_STORE_CTX_get1_certs(question.get(), name.get()) : nullptr);
+    ERR_clear_error();
+    return encoded(found.get());
+}
+
+std::optional<Bytes> TrustStore::issuerOf(ByteView certificate) const {
+    const auto subject = ssl::cert(certificate);
+    const Question question = ask(m_store.get(), subject.get());
+    X509* found = nullptr;
+    if (!subject || X509_get_extension_flags(subject.get()) & EXFLAG_SS ||
+        X509_STORE_CTX_get1_issuer(&found, question.get(), subject.get()) != 1)
+        return {};
+    const ssl::Cert issuer(found);
+    // A signer who is trusted is no authority for others.
+    return X509_check_ca(found) ? std::optional(ssl::encode<i2d_X509>(found)) : std::nullopt;
+}
+
+std::optional<std::vector<Bytes>> TrustStore::chainOf(ByteView certificate, FileTime when) const {
+    const auto subject = ssl::cert(certificate);
+    const Question question = ask(m_store.get(), subject.get());
+    if (!subject) return {};
+    X509_STORE_CTX_set_time(question.get(), 0, platform::toSeconds(when));
+    X509_STORE_CTX_set_verify_cb(question.get(), exceptPeriods);
+    const bool trusted = X509_verify_cert(question.get()) == 1;
+    ERR_clear_error();
+    return trusted ? std::optional(encoded(X509_STORE_CTX_get0_chain(question.get()))) : std::nullopt;
+}
+
+std::vector<Bytes> TrustStore::listsFor(ByteView certificate) const {
+    const auto subject = ssl::cert(certificate);
+    const Question question = ask(m_store.get(), subject.get());
+    if (!subject) return {};
+    const ssl::Owned<STACK_OF(X509_CRL),
+                     [](STACK_OF(X509_CRL) * lists) { sk_X509_CRL_pop_free(lists, X509_CRL_free); }>
+        found(X509_STORE_CTX_get1_crls(question.get(), X509_get_issuer_name(subject.get())));
+    ERR_clear_error();
+    std::vector<const X509_CRL*> lists;
+    for (int i = 0; i < sk_X509_CRL_num(found.get()); ++i) lists.push_back(sk_X509_CRL_value(found.get(), i));
+    std::ranges::stable_sort(lists, std::greater(), [](const X509_CRL* list) {
+        return ssl::fileTime(X509_CRL_get0_lastUpdate(list));
+    });
+    std::vector<Bytes> result;
+    for (const X509_CRL* list : lists) result.push_back(ssl::encode<i2d_X509_CRL>(list));
+    return result;
+}
+
+}

@@ -1,0 +1,109 @@
+#include "crypto-ssl/VerifyMsgSSL.h"
+
+#include <algorithm>
+
+#include "crypto-ssl/CertInfoSSL.h"
+#include "crypto-ssl/CrlSSL.h"
+#include "crypto-ssl/PKCS7SSL.h"
+#include "crypto/Crl.h"
+#include "platform/Cms.h"
+#include "platform/RevocationList.h"
+
+namespace CordelCryptoSSL {
+
+namespace {
+
+using platform::Bytes;
+using platform::ByteView;
+using platform::FileTime;
+using platform::RevocationList;
+
+// The newest list that is for the certificate decides.
+uint32_t judge(ByteView certificate, const std::vector<Bytes>& lists, FileTime when,
+               const TrustStore& trusted) {
+    std::optional<FileTime> newest;
+    uint32_t found = 0;
+    for (const Bytes& der : lists) {
+        const auto list = RevocationList::read(der);
+        if (!list || (newest && list->thisUpdate() <= *newest)) continue;
+        FileTime revoked;
+        const auto answer = list->answer(certificate, revoked, trusted.named(list->issuer()));
+        if (answer != RevocationList::listed && answer != RevocationList::notListed) continue;
+        newest = list->thisUpdate();
+        found = answer == RevocationList::listed && revoked < when ? uint32_t{CVerifyMsg::revoked} : 0;
+    }
+    return found;
+}
+
+uint32_t askResponder(ByteView certificate, ByteView issuer, std::string url, FileTime when) {
+    if (const auto own = CordelCrypto::CCrl::GetOcspPoints(certificate); url.empty() && !own.empty())
+        url = own[0];
+    switch (const int answer = CCrlSSL::responder(url).Check(certificate, issuer, when)) {
+        case CordelCrypto::COCSPClient::revokedLater:
+            return 0;
+        case CordelCrypto::COCSPClient::wrongAnswer:
+            return CVerifyMsg::noOcspAnswer;
+        default:
+            return static_cast<uint32_t>(answer);
+    }
+}
+
+}
+
+int CVerifyMsg::CheckSignDetached(ByteView message, std::optional<ByteView> content, const Options& options) {
+    const auto read = platform::readCms(message);
+    if (!read || read->signers.empty()) return resultOf(badSignature);
+    if (!content) content = read->content;
+    uint32_t found = 0;
+    if (options.checks & integrity &&
+        !(content && CPKCS7SSL::VerifyContent(*read, [&](platform::HashAlg algorithm) {
+              return platform::digest(algorithm, *content);
+          })))
+        found = badSignature;
+    if (!(options.checks & (chain | validity | revocation))) return resultOf(found);
+
+    const auto trusted = TrustStore::open(options.caFile, options.caFolder);
+    if (!trusted) return resultOf(found | issuerMissing);
+    return resultOf(found) | JudgeSigners(*read, options.when, [&](ByteView signer, FileTime when) {
+               return signer.empty() ? resultOf(badSignature)
+                                     : resultOf(CheckSigner(signer, when, found != 0, *trusted, options));
+           });
+}
+
+uint32_t CVerifyMsg::CheckSigner(ByteView signer, FileTime when, bool isBad, const TrustStore& trusted,
+                                 const Options& options) {
+    uint32_t found = 0;
+    if (options.checks & chain) {
+        const auto certificates = trusted.chainOf(signer, when);
+        if (!certificates)
+            found |= issuerMissing;
+        else if (!isBad && !Check_TimeNested_CA(*certificates, when, options.chainModel))
+            found |= issuerNotValid;
+    }
+    if (options.checks & validity && options.when && !CCertInfo::isTimeNested(signer, when))
+        found |= signerNotValid;
+    if (options.checks & revocation) found |= Check_CRL(signer, when, trusted, options);
+    return found;
+}
+
+bool CVerifyMsg::Check_TimeNested_CA(const std::vector<Bytes>& chain, FileTime when, bool chainModel) {
+    return std::ranges::all_of(chain, [&](const Bytes& certificate) {
+        const bool nested = CCertInfo::isTimeNested(certificate, when);
+        if (chainModel) when = CCertInfo::getIssued(certificate);
+        return nested;
+    });
+}
+
+uint32_t CVerifyMsg::Check_CRL(ByteView certificate, FileTime when, const TrustStore& trusted,
+                               const Options& options) {
+    if (options.sources & storedLists)
+        return judge(certificate, trusted.listsFor(certificate), when, trusted);
+    if (options.sources & distributionPoints) return 0;
+    if (options.sources & listFolder)
+        return judge(certificate, CordelCrypto::CCrl::LoadFolder(options.location), when, trusted);
+    if (!(options.sources & ocsp)) return 0;
+    const auto issuer = trusted.issuerOf(certificate);
+    return issuer ? askResponder(certificate, *issuer, options.location, when) : uint32_t{issuerMissing};
+}
+
+}
