@@ -23,13 +23,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr size_t blockSize = 1 << 18;
+constexpr size_t blockSize = 1 << 18, mostWaiting = 1 << 16;
 
 thread_local SyncTogether* syncTogether = nullptr;
 
 bool fail(int error) {
     errno = error;
     return false;
+}
+
+auto into(PendingFile& file) {
+    return [&file](ByteView piece) { return file.write(piece); };
 }
 
 // Opening a pipe waits for its writer, and a device may never end.
@@ -53,19 +57,6 @@ ssize_t readBlock(int file, std::span<uint8_t> block) {
             return -1;
     }
     return ssize_t(done);
-}
-
-// Feeds the whole of `from` to a target that is being written.
-bool pour(const Path& from, PendingFile& into) {
-    const Descriptor in = openRegular(from);
-    if (in < 0) return false;
-    ::posix_fadvise(in, 0, 0, POSIX_FADV_SEQUENTIAL);
-    Bytes block(blockSize);
-    for (;;) {
-        const ssize_t got = readBlock(in, block);
-        if (got <= 0) return got == 0;
-        if (!into.write(ByteView(block.data(), size_t(got)))) return false;
-    }
 }
 
 // Touching 100 MB in small memory pages for the first time takes longer than reading them from the cache.
@@ -152,6 +143,18 @@ std::optional<Bytes> readFile(const Path& file, size_t limit) {
     return data;
 }
 
+bool readPieces(const Path& file, const std::function<bool(ByteView)>& take) {
+    const Descriptor in = openRegular(file);
+    struct stat facts;
+    if (in < 0 || ::fstat(in, &facts) != 0) return false;
+    Bytes block(std::min(blockSize, size_t(facts.st_size) + 1));  // one more to find the end at once
+    for (;;) {
+        const ssize_t got = readBlock(in, block);
+        if (got < 0 || (got > 0 && !take(ByteView(block.data(), size_t(got))))) return false;
+        if (size_t(got) < block.size()) return true;
+    }
+}
+
 uint64_t commonStart(const Path& a, const Path& b) {
     const Descriptor first = openRegular(a), second = openRegular(b);
     if (first < 0 || second < 0) return 0;
@@ -165,9 +168,10 @@ uint64_t commonStart(const Path& a, const Path& b) {
     }
 }
 
-PendingFile::PendingFile(Path target, std::optional<mode_t> mode) : target_(std::move(target)) {
-    if (!mode) mode = modeOf(target_, folderMode);
-    const mode_t first = *mode == folderMode ? 0666 : *mode;
+PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
+    : target_(std::move(target)), keepsMode_(!mode) {
+    const bool isGiven = mode && *mode != folderMode;
+    const mode_t first = isGiven ? *mode : 0666;
     // A file without a name is gone when the process dies. Some file systems only have those with one.
     const Path folder = target_.parent_path();
     fd_ = ::open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, first);
@@ -179,7 +183,14 @@ PendingFile::PendingFile(Path target, std::optional<mode_t> mode) : target_(std:
         else if (errno != EEXIST)
             break;
     }
-    if (fd_ < 0 || (*mode != folderMode && ::fchmod(fd_, *mode) != 0)) error_ = errno;
+    if (fd_ < 0 || (isGiven && ::fchmod(fd_, *mode) != 0)) error_ = errno;
+    if (!part_.empty()) keepMode();
+}
+
+// Of the file that is replaced, before anybody can see the new one's content.
+void PendingFile::keepMode() {
+    struct stat old;
+    if (keepsMode_ && ::stat(target_.c_str(), &old) == 0) ::fchmod(fd_, old.st_mode & 07777);
 }
 
 PendingFile::~PendingFile() {
@@ -190,8 +201,22 @@ PendingFile::~PendingFile() {
 }
 
 bool PendingFile::write(ByteView data) {
+    if (waiting_.size() + data.size() <= mostWaiting) {
+        waiting_.insert(waiting_.end(), data.begin(), data.end());
+        return error_ ? fail(error_) : true;
+    }
+    return flush() && writeNow(data);
+}
+
+bool PendingFile::flush() {
+    const bool done = writeNow(waiting_);
+    waiting_.clear();
+    return done;
+}
+
+bool PendingFile::writeNow(ByteView data) {
     while (!error_ && !data.empty()) {
-        ssize_t done = ::write(fd_, data.data(), data.size());
+        const ssize_t done = ::write(fd_, data.data(), data.size());
         if (done >= 0)
             data = data.subspan(size_t(done));
         else if (errno != EINTR)
@@ -224,8 +249,8 @@ bool PendingFile::nameIt() {
 }
 
 bool PendingFile::makeSafe() {
-    if (error_) return fail(error_);
-    if (fd_ < 0) return fail(EBADF);
+    if (fd_ < 0) return fail(error_ ? error_ : EBADF);
+    if (!flush()) return false;
     return SyncTogether::takesOver(target_.parent_path()) || ::fsync(fd_) == 0;
 }
 
@@ -236,6 +261,7 @@ bool PendingFile::close() {
 bool PendingFile::commit() {
     if (!makeSafe()) return false;
     if (!part_.empty() || !linkAs(target_)) {
+        if (part_.empty()) keepMode();
         if (!nameIt() || !close() || ::rename(part_.c_str(), target_.c_str()) != 0) return false;
         part_.clear();
     }
@@ -256,7 +282,7 @@ bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode) {
 bool copyFile(const Path& from, const Path& to, std::optional<mode_t> mode) {
     if (isSameFile(from, to)) return isReadable(from);
     PendingFile out(to, mode ? *mode : modeOf(from, folderMode));
-    return pour(from, out) && out.commit();
+    return readPieces(from, into(out)) && out.commit();
 }
 
 bool moveFile(const Path& from, const Path& to) {
@@ -275,7 +301,8 @@ bool moveNoReplace(const Path& from, const Path& to) {
     }
     if (errno != EXDEV) return false;
     PendingFile out(to, modeOf(from, folderMode));
-    return pour(from, out) && out.commitNew() && SyncTogether::syncNow() && ::unlink(from.c_str()) == 0;
+    return readPieces(from, into(out)) && out.commitNew() && SyncTogether::syncNow() &&
+           ::unlink(from.c_str()) == 0;
 }
 
 bool createExclusive(const Path& file) {
@@ -380,6 +407,7 @@ std::optional<FileFacts> factsOf(int from, const char* name, int flags) {
     const int64_t modified = facts.stx_mtime.tv_sec;
     return FileFacts{.device = uint64_t(facts.stx_dev_major) << 32 | facts.stx_dev_minor,
                      .inode = facts.stx_ino,
+                     .mode = facts.stx_mode,
                      .size = facts.stx_size,
                      .created = facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : modified,
                      .modified = modified,

@@ -20,6 +20,8 @@ using Path = std::filesystem::path;
 
 // Regular files only: a pipe or a device may have no end. Fails with EFBIG above the limit.
 std::optional<Bytes> readFile(const Path& file, size_t limit = SIZE_MAX);
+// Hands over a regular file piece by piece, until `take` answers false.
+bool readPieces(const Path& file, const std::function<bool(ByteView)>& take);
 // How many bytes two files have in common from their beginning. Costs no memory in step with them.
 uint64_t commonStart(const Path& a, const Path& b);
 
@@ -44,6 +46,9 @@ public:
     bool commitNew();  // fails with EEXIST when the target exists by now
 
 private:
+    void keepMode();
+    bool flush();
+    bool writeNow(ByteView data);
     std::string hiddenName() const;
     bool linkAs(const Path& name);
     bool nameIt();
@@ -51,6 +56,8 @@ private:
     bool close();
 
     Path target_, part_;  // the second is empty while the file has no name
+    const bool keepsMode_;
+    Bytes waiting_;  // small pieces are written together
     int fd_ = -1;
     int error_ = 0;
 };
@@ -118,6 +125,7 @@ bool removeTreeBelow(const Path& root, const Path& folder);
 
 struct FileFacts {
     uint64_t device, inode;  // together they tell one file from another
+    uint32_t mode;           // kind and access rights, as in stat
     uint64_t size;
     int64_t created, modified;    // seconds since 1970; `created` is `modified` where no birth time is kept
     int64_t modifiedNanoseconds;  // the whole time in nanoseconds
@@ -133,9 +141,8 @@ bool isSameFile(const Path& a, const Path& b);  // also for targets that do not 
 
 // '/' and '\' both separate folders in what peers and settings hand in; we write '/'.
 std::string joinPath(std::string_view folder, std::string_view name);
-// For names that peers and index files bring: relative to the folder, or a whole path that
-// begins with '/'. Nothing unless it lies
-// strictly below the folder, also when links are followed. It need not exist.
+// For names that peers and index files bring: relative to the folder, or a whole path that begins with '/'.
+// Nothing unless it lies strictly below the folder, also when links are followed. It need not exist.
 std::optional<Path> pathBelow(const Path& folder, std::string_view name);
 // The same for what must lie in the folder itself.
 std::optional<Path> pathDirectlyIn(const Path& folder, std::string_view name);

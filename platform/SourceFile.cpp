@@ -34,23 +34,20 @@ SourceFile::SourceFile(const Path& root, const Path& file) {
     // Opening a pipe must not wait for its writer.
     Descriptor opened(
         ::openat(folder_, name_.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
-    struct stat facts;
-    if (opened < 0 || ::fstat(opened, &facts) != 0) return;
-    if (S_ISREG(facts.st_mode))
-        file_ = std::move(opened);
-    else
+    const auto facts = fileFacts(opened);
+    if (opened < 0 || !facts) return;
+    if (!S_ISREG(facts->mode)) {
         errno = EINVAL;
-}
-
-std::optional<FileFacts> SourceFile::facts() const {
-    return fileFacts(file_);
+        return;
+    }
+    opened_ = *facts;
+    file_ = std::move(opened);
 }
 
 bool SourceFile::isInPlace() const {
-    struct stat own, there;
-    if (::fstat(file_, &own) != 0 || ::fstatat(folder_, name_.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0)
-        return false;
-    if (own.st_ino == there.st_ino && own.st_dev == there.st_dev) return true;
+    struct stat there;
+    if (file_ < 0 || ::fstatat(folder_, name_.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) return false;
+    if (there.st_ino == opened_.inode) return true;  // it is in one folder with ours
     errno = ESTALE;
     return false;
 }

@@ -21,7 +21,8 @@ public:
 
     // For those who open files by name: leads to this content, whatever stands under its own name by now.
     Path content() const { return "/proc/self/fd/" + std::to_string(int(file_)); }
-    std::optional<FileFacts> facts() const;
+    const FileFacts& opened() const { return opened_; }  // as it was then
+    std::optional<FileFacts> facts() const { return fileFacts(file_); }
 
     // Both fail with ESTALE when something else has taken its place.
     bool remove() const;
@@ -36,6 +37,7 @@ private:
 
     Descriptor folder_, file_;
     std::string name_;
+    FileFacts opened_{};
 };
 
 // Tells files that are still being written from whole ones. Where the system doesn't say (a foreign owner, a

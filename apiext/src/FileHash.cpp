@@ -1,7 +1,6 @@
 #include "apiext/src/FileHash.h"
 
 #include <memory>
-#include <stdexcept>
 
 #include "apiext/src/MessageDigest.h"
 #include "apiext/src/Text.h"
@@ -37,15 +36,16 @@ std::optional<std::vector<unsigned char>> CFileHash::getRawHash(const wxString& 
     const std::string path = text::path(file);
     logger.debug("entering CFileHash::getRawHash(file=", path, ", algo=", algorithm, ")");
     const auto digest = makeDigest(algorithm);
-    const auto facts = platform::fileFacts(path);
-    if (!digest || !facts || facts->size == 0 || !platform::isReadable(path)) return std::nullopt;
+    if (!digest) return std::nullopt;
+    bool isEmpty = true;
+    const bool whole = platform::readPieces(path, [&](platform::ByteView piece) {
+        digest->AddData(piece.data(), int(piece.size()));
+        isEmpty = false;
+        return true;
+    });
+    if (!whole || isEmpty) return std::nullopt;
     std::vector<unsigned char> hash(size_t(digest->GetDigestLength()));
-    try {
-        digest->DigestFile(path, hash.data());
-    } catch (const std::runtime_error& error) {
-        logger.error("critical error while hashing ", path, " msg=", error.what());
-        return std::nullopt;
-    }
+    digest->FinalDigest(hash.data());
     return hash;
 }
 

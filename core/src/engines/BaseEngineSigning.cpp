@@ -134,7 +134,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
         m_core->LogEvent(severity, event::Signature, source, message);
     };
     // What was opened here is signed, whatever takes its name meanwhile.
-    const platform::SourceFile opened = document.openSource();
+    const platform::SourceFile& opened = document.getSource();
     const wxString content = text::fromBytes(opened.content().native());
     LogDocumentHash(source, content, settings);
     const bool hashFromTask = ApplyTask(task, settings);
@@ -189,6 +189,7 @@ CBaseEngine::Outcome CBaseEngine::PlaceDocument(StagedDocument& staged, SignResu
         ++m_succeeded;
         result.signedFile = staged.target;
         staged.onPlaced();
+        staged.copy.clear();
     }
     staged.Drop();
     return moved;
@@ -258,7 +259,7 @@ bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
     const platform::Path folder = TemporaryFolder();
     const platform::Path pdf = StagingPath(folder / text::path(task.document.getFilename() + ".pdf"));
     // The converter goes by the extension, so the opened file gets a name that has it.
-    const platform::SourceFile opened = task.document.openSource();
+    const platform::SourceFile& opened = task.document.getSource();
     // A PDF of that name is a document of its own, with the same place in the output folder.
     const bool isFree = !platform::fileFacts(task.document.getSourcePath().native() + ".pdf");
     const platform::Path named = pdf.native() + text::path("." + task.document.getExtension());
@@ -280,7 +281,7 @@ CBaseEngine::Outcome CBaseEngine::PassUnsigned(const TaskDocumentDescriptor& doc
     m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(10294));
     if (mode != Modes::IGNORED) {
         const bool move = mode == Modes::MOVE;
-        const platform::SourceFile from = document.openSource();
+        const platform::SourceFile& from = document.getSource();
         const platform::Path to = text::path(document.getDestfile());
         const bool done = move ? filing::Move(from, to) : filing::Copy(from, to);
         m_core->LogEvent(done ? event::Success : event::Error, event::Signature, source,

@@ -86,7 +86,7 @@ bool filing::Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document)
         core.LogEvent(event::Error, event::Preprocessing, source, CMsg::Text(10087));
         return false;
     }
-    const platform::SourceFile opened = document.openSource();
+    const platform::SourceFile& opened = document.getSource();
     const bool copied = opened && platform::copyFile(opened.content(), PathOf(document.getBackupfile()));
     core.LogEvent(copied ? event::Success : event::Error, event::Preprocessing, source,
                   CMsg::Text(copied ? 10164 : 10163));
@@ -95,12 +95,10 @@ bool filing::Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document)
 
 bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
                      int processingMode) {
+    if (processingMode != SignedDetached && processingMode != TimestampedApart) return true;
     const platform::Path target = PathOf(document.getDestfile()), written = PathOf(signedFile);
-    const bool isSigned = !signedFile.empty() && platform::fileFacts(written);
-    const bool signedApart = processingMode == SignedDetached || processingMode == TimestampedApart;
-    if (isSigned && !signedApart) return true;
-    if (isSigned) {
-        const platform::SourceFile source = document.openSource();
+    if (platform::fileFacts(written)) {
+        const platform::SourceFile& source = document.getSource();
         if (IsSame(source, target)) return true;
         if (!IsSignatureOfAnother(target, written) && Moved(Copy(source, target), document, target))
             return true;
@@ -113,20 +111,21 @@ bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document
 
 bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
                    int processingMode) {
-    if (!Deliver(core, document, signedFile, processingMode)) {
+    if (!platform::fileFacts(PathOf(signedFile)) || !Deliver(core, document, signedFile, processingMode)) {
         Reject(core, document);
         return false;
     }
-    const platform::SourceFile source = document.openSource();
+    const platform::SourceFile& source = document.getSource();
     if (IsSame(source, PathOf(signedFile)) || IsSame(source, PathOf(document.getDestfile()))) return true;
-    if (platform::SyncTogether::syncNow() && source.remove()) return true;
+    // What has taken its place is another document.
+    if (platform::SyncTogether::syncNow() && (source.remove() || errno == ESTALE)) return true;
     logger.error(document.getSourcePath().native(), " can't be deleted: ", std::strerror(errno));
     return false;
 }
 
 bool filing::Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document) {
     const platform::Path target = PathOf(document.getErrorfile());
-    const platform::SourceFile source = document.openSource();
+    const platform::SourceFile& source = document.getSource();
     unsigned problem = 0;
     if (!CreatePath(core, document.getErrordir(), document.getPathoffset()))
         problem = 10139;

@@ -49,6 +49,7 @@ void TaskDocumentDescriptor::processFile(const platform::Path& file) {
 
 void TaskDocumentDescriptor::processFilename(const wxString& path) {
     m_path = text::path(path);
+    m_source.reset();
     m_sourcefile = path;
     const int separator = path.Find('/', true);
     m_documentdir = separator == wxNOT_FOUND ? wxString() : path.Left(separator);
@@ -72,23 +73,23 @@ void TaskDocumentDescriptor::nameTargets() {
 
 void TaskDocumentDescriptor::setConvertedFile(const platform::Path& pdf) {
     m_originfile = m_sourcefile;
-    m_originPath = std::exchange(m_path, pdf);
+    getSource();
+    m_origin = std::exchange(m_source, nullptr);
+    m_path = pdf;
     m_sourcefile += ".pdf";
     m_filename += ".pdf";
     nameTargets();
 }
 
-platform::SourceFile TaskDocumentDescriptor::open(const platform::Path& file) const {
-    // The folder of documents from elsewhere is the choice of who named them.
-    const std::string source = text::path(m_sourcedir) + "/";
-    return {file.native().starts_with(source) ? platform::Path(source) : file.parent_path(), file};
-}
-
-platform::SourceFile TaskDocumentDescriptor::openSource() const {
-    return open(m_path);
-}
-platform::SourceFile TaskDocumentDescriptor::openOrigin() const {
-    return open(m_originPath);
+const platform::SourceFile& TaskDocumentDescriptor::getSource() const {
+    if (!m_source) {
+        // The folder of documents from elsewhere is the choice of who named them.
+        const std::string root = text::path(m_sourcedir) + "/";
+        const bool isBelow = m_path.native().starts_with(root);
+        m_source = std::make_shared<platform::SourceFile>(
+            isBelow ? platform::Path(root) : m_path.parent_path(), m_path);
+    }
+    return *m_source;
 }
 
 const wxString& TaskDocumentDescriptor::getSigfileExt(

@@ -2,6 +2,8 @@
 
 #include <wx/string.h>
 
+#include <memory>
+
 #include "platform/SourceFile.h"
 
 namespace cordelapi::core {
@@ -36,8 +38,9 @@ public:
     // By its name in the file system, which may not be UTF-8.
     void processFile(const platform::Path& file);
 
-    // To read it, or to take it away. Links and what isn't a regular file don't open.
-    platform::SourceFile openSource() const;
+    // To read it, or to take it away. Opened when it is first asked for; so all that happens to a document
+    // happens to the same content. False for links and for what isn't a regular file.
+    const platform::SourceFile& getSource() const;
     const platform::Path& getSourcePath() const { return m_path; }
     // For people: the same as a text.
     const wxString& getSourcefile() const { return m_sourcefile; }
@@ -55,7 +58,7 @@ public:
     void setConvertedFile(const platform::Path& pdf);
     // The image then.
     const wxString& getOriginfile() const { return m_originfile; }
-    platform::SourceFile openOrigin() const;
+    const platform::SourceFile& getOrigin() const { return *m_origin; }
 
     const wxString& getDetachedSigfileExt() const { return m_detachedExt; }
     void setDetachedSigfileExt(const wxString& extension) { m_detachedExt = extension; }
@@ -69,10 +72,11 @@ public:
     wxString getSigfileName(const cordelapi::core::CSignatureDescriptor* settings) const;
 
 private:
-    platform::SourceFile open(const platform::Path& file) const;
     void nameTargets();
 
-    platform::Path m_path, m_originPath;
+    platform::Path m_path;
+    mutable std::shared_ptr<const platform::SourceFile> m_source;
+    std::shared_ptr<const platform::SourceFile> m_origin;
     wxString m_sourcedir, m_destdir, m_backupdir, m_errordir;
     wxString m_sourcefile, m_documentdir, m_filename, m_extension, m_pathoffset;
     wxString m_destfile, m_backupfile, m_errorfile, m_originfile;

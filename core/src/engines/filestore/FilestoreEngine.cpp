@@ -70,11 +70,11 @@ bool IsSignedCopy(const Path& copy, uint64_t copySize, const Path& source, uint6
 }
 
 // Also what a client sets back when it puts another document in the place of one.
-bool IsReplaced(const std::optional<platform::FileFacts>& before,
-                const std::optional<platform::FileFacts>& after) {
-    return before && after &&
-           (!before->isSameFile(*after) || before->modifiedNanoseconds != after->modifiedNanoseconds ||
-            before->size != after->size);
+bool IsReplaced(const platform::SourceFile& source, const Path& file) {
+    const auto now = platform::fileFacts(file);
+    return now && (!now->isSameFile(source.opened()) ||
+                   now->modifiedNanoseconds != source.opened().modifiedNanoseconds ||
+                   now->size != source.opened().size);
 }
 
 // Also when they differ in letter case only: clients on other systems take these for one folder.
@@ -211,7 +211,6 @@ void FilestoreEngine::FinishInterrupted() {
         struct Finished {
             Path file;
             platform::SourceFile source;
-            std::optional<platform::FileFacts> facts;
         };
         std::vector<Finished> finished;
         platform::SyncTogether together;
@@ -220,18 +219,18 @@ void FilestoreEngine::FinishInterrupted() {
             const auto written = platform::fileFacts(target);
             if (!written || written->modifiedNanoseconds < begun->modifiedNanoseconds) continue;
             platform::SourceFile source(m_input, file);
-            const auto facts = source.facts();
-            if (facts && source.writer() == platform::Writer::none &&
-                facts->changedNanoseconds < written->modifiedNanoseconds &&
-                IsSignedCopy(target, written->size, source.content(), facts->size) &&
+            const platform::FileFacts facts = source.opened();
+            if (source && source.writer() == platform::Writer::none &&
+                facts.changedNanoseconds < written->modifiedNanoseconds &&
+                IsSignedCopy(target, written->size, source.content(), facts.size) &&
                 platform::SyncTogether::takesOver(target.parent_path()))
-                finished.push_back({file, std::move(source), facts});
+                finished.push_back({file, std::move(source)});
         }
         if (m_settings->IsUseMetafile())
             for (const Finished& document : finished) DeliverMetaFile(NewTask(document.file), document.file);
         if (!together.sync()) continue;
         for (const Finished& document : finished)
-            if (document.source.facts() == document.facts && document.source.remove() &&
+            if (document.source.facts() == document.source.opened() && document.source.remove() &&
                 m_settings->IsUseMetafile())
                 OpenMetaFile(document.file).remove();
     }
@@ -252,10 +251,10 @@ bool FilestoreEngine::HasFolders() {
 
 bool FilestoreEngine::IsWaiting(const Path& file) {
     const auto found = m_waiting.find(file);
-    if (found == m_waiting.end() || std::chrono::steady_clock::now() >= found->second.until) return false;
-    if (!found->second.busy) return found->second.facts == platform::fileFacts(file);
-    const platform::SourceFile source(m_input, file);
-    return !source || m_busy.isBusy(source);
+    if (found == m_waiting.end()) return false;
+    if (found->second.busy) return m_busy.isBusy(platform::SourceFile(m_input, file));
+    return std::chrono::steady_clock::now() < found->second.until &&
+           found->second.facts == platform::fileFacts(file);
 }
 
 void FilestoreEngine::Refuse(const Path& entry) {
@@ -329,8 +328,9 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         ++batch.skipped;
         return;
     }
-    const wxString document = TextOf(file);
-    const platform::SourceFile source(m_input, file);
+    CTaskDescriptor task = NewTask(file);
+    const wxString document = task.document.getSourcefile();
+    const platform::SourceFile& source = task.document.getSource();
     const bool allowed = source && source.isRemovable();
     if (!allowed || m_busy.isBusy(source)) {
         if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
@@ -339,34 +339,34 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         ++batch.skipped;
         return;
     }
-    const auto before = source.facts();
     const bool reviewed = m_settings->IsReviewEnabled() && IsSampled(m_settings->GetProbability());
     if (reviewed && !Review(document, batch)) {
         GetCore()->Stop();
         ++batch.skipped;
         return;
     }
-    if (reviewed && IsReplaced(before, platform::fileFacts(file))) {
+    if (reviewed && IsReplaced(source, file)) {
         ++batch.skipped;  // nobody has seen this one
         return;
     }
-    CTaskDescriptor task = NewTask(file);
-    if (!filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset())) {
+    if (!batch.hasFolder)
+        batch.hasFolder =
+            filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset());
+    if (!batch.hasFolder) {
         GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(10361));
         LetWait(file, false);
         ++batch.failed;
         return;
     }
     CreateRunning();
-    batch.unfiled.push_back(SignTask(std::move(task), before));
+    batch.unfiled.push_back(SignTask(std::move(task)));
     batch.unfiled.back().reviewed = reviewed;
     if (batch.unfiled.size() >= mostUnfiled ||
         std::chrono::steady_clock::now() - batch.filed >= longestUnfiled)
         FileDocuments(batch);
 }
 
-FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task,
-                                                   std::optional<platform::FileFacts> before) {
+FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
     const Path arrived = task.document.getSourcePath();
     const wxString name = task.document.getSourcefile();
     SignResultDescriptor result;
@@ -391,7 +391,7 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task,
         result.signedFile.clear();
         result.result = Failed;
     }
-    return {std::move(task), arrived, before, result.signedFile, result.result};
+    return {std::move(task), arrived, result.signedFile, result.result};
 }
 
 // A source leaves the input folder only when its signed copy is safe from a power failure. For many documents
@@ -427,17 +427,17 @@ void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
 }
 
 int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument) {
-    const auto& [task, arrived, before, signedFile, result, reviewed] = signedDocument;
+    const auto& [task, arrived, signedFile, result, reviewed] = signedDocument;
     const bool isSigned = !signedFile.empty();
-    const platform::SourceFile source(m_input, arrived);
+    const platform::SourceFile& source =
+        task.converted ? task.document.getOrigin() : task.document.getSource();
     if (!isSigned && result == Skipped) {
-        if (source) LetWait(arrived, false);
+        if (platform::fileFacts(arrived)) LetWait(arrived, false);
         return Skipped;
     }
 
     // Written anew while the old one was signed: the new document is not to be lost with its name.
-    const bool replaced =
-        source && (IsReplaced(before, source.facts()) || source.writer() == platform::Writer::some);
+    const bool replaced = IsReplaced(source, arrived) || source.writer() == platform::Writer::some;
     if (replaced) GetCore()->LogEvent(event::Info, event::Signature, TextOf(arrived), CMsg::Text(10166));
     if (replaced || (!isSigned && result == LeftInPlace)) {
         if (task.converted) ::unlink(task.document.getSourcePath().c_str());
@@ -447,7 +447,7 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
     bool filed = isSigned || filing::Reject(*GetCore(), task.document);
     // What was converted is filed in place of its image.
     if (filed && !isSigned && task.converted) filed = platform::SyncTogether::syncNow();
-    if (filed && source && (isSigned || task.converted)) filed = source.remove();
+    if (filed && (isSigned || task.converted)) filed = source.remove() || errno == ENOENT;
     if (task.converted) ::unlink(task.document.getSourcePath().c_str());
     if (!filed) {
         logger.error(arrived.native(), " stays: ", std::strerror(errno));

@@ -13,7 +13,6 @@ struct FilestoreBatch {
     struct Document {
         CTaskDescriptor task;
         platform::Path arrived;
-        std::optional<platform::FileFacts> before;
         wxString signedFile;  // empty: not signed
         int result = Failed;
         bool reviewed = false;
@@ -22,6 +21,7 @@ struct FilestoreBatch {
     wxString name;
     int size = 0;
     int processed = 0;
+    bool hasFolder = false;  // the one for its signed documents
     std::vector<Document> unfiled;
     std::chrono::steady_clock::time_point filed = std::chrono::steady_clock::now();  // the last time
     int embedded = 0, detached = 0, failed = 0, skipped = 0;
@@ -64,7 +64,7 @@ private:
     void LetWait(const platform::Path& file, bool busy);
     bool Review(const wxString& document, const FilestoreBatch& batch);
     CTaskDescriptor NewTask(const platform::Path& file) const;
-    FilestoreBatch::Document SignTask(CTaskDescriptor task, std::optional<platform::FileFacts> before);
+    FilestoreBatch::Document SignTask(CTaskDescriptor task);
     void FileDocuments(FilestoreBatch& batch);
     int FileDocument(const FilestoreBatch::Document& document);
     void ApplyMetaFile(CTaskDescriptor& task);
