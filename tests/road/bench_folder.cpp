@@ -1,5 +1,6 @@
 // 2,000 one-page PDFs dropped into a folder: the processor time that the server spends on them beside that of
 // openssl's raw signatures for the same number, and its memory at the first hundred and at the end.
+// With and without the check of each signature.
 
 #include <benchmark/benchmark.h>
 #include <signal.h>

@@ -257,7 +257,7 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
 bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
     const wxString image = task.document.getSourcefile();
     const platform::Path folder = TemporaryFolder();
-    const platform::Path pdf = StagingPath(folder / text::path(task.document.getFilename() + ".pdf"));
+    const platform::Path pdf = StagingPath(folder);
     // The converter goes by the extension, so the opened file gets a name that has it.
     const platform::SourceFile& opened = task.document.getSource();
     // A PDF of that name is a document of its own, with the same place in the output folder.

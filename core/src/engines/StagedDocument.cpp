@@ -20,17 +20,19 @@ constexpr const char* ending = ".processing";
 
 }
 
-// Several servers, and several documents of one batch, may have the same target.
-platform::Path StagingPath(const platform::Path& target) {
-    static const unsigned process = std::random_device()();
+// Short, since signing takes paths up to a certain length only.
+platform::Path StagingPath(const platform::Path& folder) {
+    static const unsigned process = std::random_device()();  // several servers may share the folder
     static std::atomic<unsigned> count = 0;
-    char number[32];
-    std::snprintf(number, sizeof number, ".%08x-%u", process, ++count);
-    return target.parent_path() / ("." + target.filename().native().substr(0, 200) + number + ending);
+    char name[48];
+    std::snprintf(name, sizeof name, ".%08x-%u%s", process, ++count, ending);
+    return folder / name;
 }
 
 StagedDocument::StagedDocument(wxString source, wxString target)
-    : copy(StagingPath(text::path(target))), source(std::move(source)), target(std::move(target)) {}
+    : copy(StagingPath(text::path(target.BeforeLast('/')))),
+      source(std::move(source)),
+      target(std::move(target)) {}
 
 StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
     std::swap(copy, other.copy);

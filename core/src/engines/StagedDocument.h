@@ -24,7 +24,7 @@ public:
     std::function<void()> onPlaced;  // reports the success
 };
 
-// A hidden name beside the target that nobody else uses.
-platform::Path StagingPath(const platform::Path& target);
+// A hidden name in the folder that nobody else uses.
+platform::Path StagingPath(const platform::Path& folder);
 // Drops what processes that were killed have left under such names.
 void DropAbandoned(const platform::Path& folder, std::chrono::minutes age);

@@ -99,6 +99,12 @@ int FilestoreEngine::Initialize(QuillmarkCore* core) {
     m_output = FolderOf(m_settings->GetOutputdir());
     m_error = FolderOf(m_settings->GetErrordir());
     m_backup = FolderOf(m_settings->GetBackupdir());
+    m_task.document.setSourcedir(TextOf(m_input));
+    m_task.document.setDestdir(TextOf(m_output));
+    m_task.document.setErrordir(TextOf(m_error));
+    m_task.document.setBackupdir(TextOf(m_backup));
+    m_task.document.setDetachedSigfileExt(m_settings->GetPKCS7DetachedExt());
+    m_task.document.setEnvelopedSigfileExt(m_settings->GetPKCS7EmbeddedExt());
     if (CheckFolders()) return result;
     core->LogEvent(event::Error, event::Configuration, CMsg::Text(10094));
     return EngineMisconfigured;
@@ -312,13 +318,7 @@ bool FilestoreEngine::Review(const wxString& document, const FilestoreBatch& bat
 }
 
 CTaskDescriptor FilestoreEngine::NewTask(const Path& file) const {
-    CTaskDescriptor task;
-    task.document.setSourcedir(TextOf(m_input));
-    task.document.setDestdir(TextOf(m_output));
-    task.document.setErrordir(TextOf(m_error));
-    task.document.setBackupdir(TextOf(m_backup));
-    task.document.setDetachedSigfileExt(m_settings->GetPKCS7DetachedExt());
-    task.document.setEnvelopedSigfileExt(m_settings->GetPKCS7EmbeddedExt());
+    CTaskDescriptor task = m_task;
     task.document.processFile(file);
     return task;
 }

@@ -78,6 +78,7 @@ private:
 
     CFilestoreProperties* m_settings = nullptr;  // part of the base's configuration
     platform::Path m_input, m_output, m_error, m_backup;
+    CTaskDescriptor m_task;               // still without a document
     std::atomic<bool> m_running = false;  // our markers stand in the folders
     std::map<platform::Path, Waiting> m_waiting;
     std::set<platform::Path> m_refused;
