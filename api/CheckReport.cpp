@@ -71,8 +71,7 @@ std::string api::checkReport(Report kind, int result, int signatureIndex) {
     if (isPdf) text += std::to_string(signatureIndex) + " ";
     text += valid ? "ist gültig.\r\n" : "ist ungültig.\r\n";
 
-    // Errors are small negative numbers, whose bits are no findings.
-    if (code >> 28 != 8) return utf8ToWindows1252(text);
+    if (code == 0 || isError(result)) return utf8ToWindows1252(text);
     const auto add = [&](const Reason& reason) {
         if (code & reason.finding) text += std::string("      ") + reason.text + "\r\n";
     };

@@ -10,6 +10,11 @@ namespace api {
 /// The reports differ a little in the order and the words of their reasons.
 enum class Report { pdf, pdfExt, detached, detachedExt, timestamp };
 
+/// Errors are small negative numbers, findings are bits below 0x80000000.
+inline bool isError(int result) {
+    return result < 0 && static_cast<uint32_t>(result) >> 28 != 8;
+}
+
 /// German text about a result, in Windows-1252. The index counts the signatures of a PDF; others have one.
 std::string checkReport(Report kind, int result, int signatureIndex = -1);
 

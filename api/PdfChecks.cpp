@@ -161,7 +161,9 @@ int CheckSignatures(const char* path, uint32_t checks, uint32_t revocation, cons
     std::string text = error ? "" : countText(count) + (count ? "" : nothingToCheck);
     for (int i = 0; i < count; ++i) {
         std::string one;
-        result |= checkSignature(pdf, i, options, Report::pdf, one);
+        const int found = checkSignature(pdf, i, options, Report::pdf, one);
+        // Findings add up; the bits of an error are none.
+        if (!api::isError(result)) result = api::isError(found) ? found : result | found;
         text += one;
     }
     const auto room = cordelapi_room::report * (static_cast<size_t>(count) + 1);
