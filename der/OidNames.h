@@ -67,6 +67,7 @@ inline constexpr OidName oidNames[] = {
     {"2.5.4.13", "description"},
     {"2.5.4.16", "postalAddress"},
     {"2.5.4.42", "givenname"},
+    {"2.5.4.45", "uniqueIdentifier"},
     {"2.5.4.65", "pseudonym"},
     {"2.5.29.9", "subjectDirectoryAttributes"},
     {"2.5.29.14", "subjectKeyIdentifier"},

@@ -59,37 +59,36 @@ void addName(CReportElements& report, const char* element, const CCertRaw& cert,
     report.close();
 }
 
+template <class Value>
+void add(CReportElements& report, const char* remark, const char* element, const Value& value) {
+    report.comment(remark);
+    report.add(element, value);
+}
+
 void addEidas(CReportElements& report, const CCertRaw& cert) {
     report.open("eidas");
-    report.comment("qualified signature certificate according to EU regulation 910/2014 (eIDAS).");
-    report.add("qctesign", cert.isEU_QCT_eSign());
-    report.comment("qualified seal certificate according to EU regulation 910/2014 (eIDAS).");
-    report.add("qcteseal", cert.isEU_QCT_eSeal());
-    report.comment(
+    add(report, "qualified signature certificate according to EU regulation 910/2014 (eIDAS).", "qctesign",
+        cert.isEU_QCT_eSign());
+    add(report, "qualified seal certificate according to EU regulation 910/2014 (eIDAS).", "qcteseal",
+        cert.isEU_QCT_eSeal());
+    add(report,
         "qualified certificate statement (QCS) claiming that the private key related to the certified public "
         "key resides in a qualified electronic Signature/Seal Creation Device according to EU regulation "
-        "910/2014 (eIDAS).");
-    report.add("qctsscd", cert.isEU_QCT_SSCD());
+        "910/2014 (eIDAS).",
+        "qctsscd", cert.isEU_QCT_SSCD());
     report.close();
 }
 
 void addTrustedListEntry(CReportElements& report, const CTrustedCertListItem& entry) {
     report.comment("EU trusted service list according to EU regulation 910/2014 (eIDAS).");
     report.open("eutl");
-    report.comment("trusted service list country.");
-    report.add("eutlcountry", entry.getCountry());
-    report.comment("service type.");
-    report.add("servicetype", entry.getType());
-    report.comment("service status.");
-    report.add("servicestatus", entry.getStatus());
-    report.comment("service is for signatures.");
-    report.add("foresignatures", entry.isForeSignatures());
-    report.comment("service is for seals.");
-    report.add("foreseals", entry.isForeSeals());
-    report.comment("certificate is QC root.");
-    report.add("rootcaqc", entry.isRootCaQc());
-    report.comment("certificate hashvalue.");
-    report.add("certhashvalue", entry.getHashHexString());
+    add(report, "trusted service list country.", "eutlcountry", entry.getCountry());
+    add(report, "service type.", "servicetype", entry.getType());
+    add(report, "service status.", "servicestatus", entry.getStatus());
+    add(report, "service is for signatures.", "foresignatures", entry.isForeSignatures());
+    add(report, "service is for seals.", "foreseals", entry.isForeSeals());
+    add(report, "certificate is QC root.", "rootcaqc", entry.isRootCaQc());
+    add(report, "certificate hashvalue.", "certhashvalue", entry.getHashHexString());
     report.close();
 }
 

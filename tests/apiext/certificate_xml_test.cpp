@@ -48,7 +48,7 @@ TEST(CertificateXml, BothFormsSayTheSame) {
                                 "-pkeyopt",
                                 "ec_paramgen_curve:P-256",
                                 "-subj",
-                                "/O=Müller & Söhne <GmbH>/CN=Jörg \"X\" Groß\x01",
+                                "/O=Müller & Söhne <GmbH>/2.5.4.45=U-7/CN=Jörg \"X\" Groß\x01",
                                 "-keyout",
                                 "/dev/null",
                                 "-out",
@@ -73,6 +73,8 @@ TEST(CertificateXml, BothFormsSayTheSame) {
         EXPECT_EQ(written.Contains("responsecert="), isRevoked);
         EXPECT_EQ(written.Contains("trustanchor=LOCAL"), isRevoked);
     }
+    EXPECT_EQ(CCertRaw(lab.der("special"), CCertRaw::CERT, CCertRaw::Source()).getSubject("uniqueIdentifier"),
+              "U-7");
     const CCertRaw signer(lab.der("rsa"), CCertRaw::CERT, CCertRaw::Source());
     const wxString chain =
         valuesOf("<chain>" + cordelapi::text::utf8(signer.ChainToXML(1, nullptr, nullptr)) + "</chain>");

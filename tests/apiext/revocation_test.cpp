@@ -116,7 +116,7 @@ TEST(Revocation, TheNextNamedListHelps) {
     EXPECT_EQ(cert.GetOcspUri(), lab.ocspUrl());
     EXPECT_EQ(check(cert, NAMED), 0u);
     EXPECT_EQ(cert.getRevokation()->getUrl(), lab.crlUrl());
-    EXPECT_NE(check(cert, OCSP), 0u);  // the authority has never heard of it
+    EXPECT_EQ(check(cert, OCSP), 0x80000800);  // the authority has never heard of it
 }
 
 TEST(Revocation, OneAnswerDoesForEarlierSignatures) {
