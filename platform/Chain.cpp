@@ -76,7 +76,7 @@ std::optional<FoundIssuer> findIssuer(ByteView der, FileTime when, std::initiali
                 std::ranges::find(except, candidate) != except.end() ||
                 (isSelfSigned(issuer.get()) && std::string_view(store) != "ROOT"))
                 continue;
-            const bool hasSigned = X509_verify(cert.get(), X509_get0_pubkey(issuer.get())) == 1;
+            const bool hasSigned = ssl::hasSigned(issuer.get(), cert.get());
             if (!hasSigned && isOtherKey(cert.get(), issuer.get())) continue;
             const int rank = 2 * hasSigned + isValidAt(issuer.get(), when);
             if (rank <= bestRank) continue;

@@ -2,11 +2,13 @@
 #include <openssl/ec.h>
 #include <openssl/objects.h>
 #include <openssl/rsa.h>
+#include <openssl/sha.h>
 #include <openssl/x509v3.h>
 
 #include <algorithm>
 #include <array>
 #include <mutex>
+#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -111,6 +113,25 @@ std::shared_ptr<X509> cert(ByteView der) {
     return known[key] = fresh;
 }
 
+bool hasSigned(X509* issuer, X509* cert) {
+    constexpr size_t most = 1000;
+    static std::mutex mutex;
+    static std::set<std::array<unsigned char, 2 * SHA256_DIGEST_LENGTH>> known;
+    std::array<unsigned char, 2 * SHA256_DIGEST_LENGTH> pair{};
+    if (X509_digest(issuer, EVP_sha256(), pair.data(), nullptr) != 1 ||
+        X509_digest(cert, EVP_sha256(), pair.data() + SHA256_DIGEST_LENGTH, nullptr) != 1)
+        return false;
+    {
+        std::lock_guard lock(mutex);
+        if (known.contains(pair)) return true;
+    }
+    if (X509_verify(cert, X509_get0_pubkey(issuer)) != 1) return false;
+    std::lock_guard lock(mutex);
+    if (known.size() >= most) known.clear();
+    known.insert(pair);
+    return true;
+}
+
 FileTime fileTime(const ASN1_TIME* time) {
     std::tm fields{};
     return ASN1_TIME_to_tm(time, &fields) ? toFileTime(timegm(&fields)) : FileTime{};
@@ -193,9 +214,9 @@ std::optional<Bytes> PublicKey::openRsa(ByteView signature) const {
 
 bool isSignedBy(ByteView certOrCrl, ByteView issuer) {
     std::shared_ptr<X509> holder = ssl::cert(issuer);
-    EVP_PKEY* key = holder ? X509_get0_pubkey(holder.get()) : nullptr;
-    if (!key) return false;
-    if (std::shared_ptr<X509> subject = ssl::cert(certOrCrl)) return X509_verify(subject.get(), key) == 1;
+    if (!holder) return false;
+    if (std::shared_ptr<X509> subject = ssl::cert(certOrCrl))
+        return ssl::hasSigned(holder.get(), subject.get());
     const auto list = RevocationList::read(certOrCrl);
     return list && list->isSignedBy(issuer);
 }

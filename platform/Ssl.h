@@ -48,6 +48,10 @@ Bytes encode(const T* object) {
 // kept. Null if it cannot be decoded.
 std::shared_ptr<X509> cert(ByteView der);
 
+// Whether the issuer's key verifies the certificate's signature. The same few are asked about with every
+// document, so those that passed are remembered.
+bool hasSigned(X509* issuer, X509* cert);
+
 FileTime fileTime(const ASN1_TIME*);
 
 const EVP_MD* method(HashAlg);

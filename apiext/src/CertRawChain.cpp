@@ -55,11 +55,13 @@ int CCertRaw::CheckChain(int model, const wxDateTime& time, const CTrustedCertLi
     wxDateTime checkTime = time;
     const CCertRaw* cert = this;
     std::unique_ptr<CCertRaw> held;
-    for (int left = std::min(GetChainSize(), longestChain); left > 0; --left) {
-        if (!cert->isInside(checkTime)) flags |= Error::SIGNED_NOT_IN_CA_TIME;
+    for (int left = longestChain; left > 0 && !cert->isSelfsigned(); --left) {
+        const bool isInTime = cert->isInside(checkTime);
         // In the chain model an issuer must have been valid when it issued, not when the signature was made.
         if (model == CVerificationDescriptor::CHAIN_MODEL) checkTime = cert->getValidFrom();
         auto issuer = GetCaCert(cert, list, checkTime);
+        if (!issuer && held) break;
+        if (!isInTime) flags |= Error::SIGNED_NOT_IN_CA_TIME;
         if (!issuer) return int(flags | Error::CA_CERT_NOT_FOUND);
         if (!CheckCertSignature(*cert, *issuer)) flags |= Error::CHAIN_FAILED;
         trusted |= issuer->isOnTrustedCertList();

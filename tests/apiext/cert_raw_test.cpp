@@ -206,7 +206,7 @@ TEST(CertRaw, UnreadableBytesLeaveTheFieldsEmpty) {
     EXPECT_EQ(junk.getSubject(), "");
     EXPECT_EQ(junk.getExtensionNum(), 0);
     EXPECT_TRUE(junk.isExpired());
-    EXPECT_EQ(uint32_t(junk.CheckChain(0, wxDateTime::Now())), 0x80010000);
+    EXPECT_EQ(uint32_t(junk.CheckChain(0, wxDateTime::Now())), 0x80018000);
     EXPECT_EQ(junk.getHashMD5().length(), 32u);
     EXPECT_EQ(CCertRaw(nullptr).getCertsize(), 0);
 }

@@ -60,6 +60,7 @@ TEST(Revocation, RespondersAndListsAgree) {
         {"p256", AT_URL, ldap, 0, 0},
         {"revoked", AT_URL, ldap, 0, 0x80000004},
         {"p256", AT_URL, lab.server.url("/page"), 0, 0x80000080},
+        {"p256", AT_URL, lab.server.url("/root.crl"), 0, 0x80000080},  // of another authority
         {"p256", AT_URL, "https://127.0.0.1:1/ca.crl", 0, 0x80000080},
         {"p256", OCSP, lab.server.url("/page"), 0, 0x80000200},
         {"revoked", OCSP, lab.server.url("/page"), NAMED, 0x80000004},
