@@ -6,18 +6,20 @@
 #include "crypto/CertRecord.h"
 #include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
+#include "crypto/TimeStamp.h"
 #include "der/Asn1.h"
 #include "der/TextEncoding.h"
 #include "flat/Border.h"
-#include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
-#include "pdf/PdfInfo.h"
+#include "pdf/SignedFile.h"
 
 using api::checkOptions;
 using api::Report;
 using api::textOf;
+using CordelCrypto::CHash;
 using CordelCrypto::CPKCS7;
+using CordelCrypto::CTimeStamp;
 using CordelCrypto::CVerifyMsg;
 using platform::Bytes;
 using platform::bytesOf;
@@ -35,15 +37,8 @@ std::string countText(int count) {
 }
 const std::string nothingToCheck = utf8ToWindows1252(" Nichts zu Prüfen!\r\n");
 
-std::string field(CPdf& pdf, int index, CPdf::SignatureField code) {
-    std::string value;
-    pdf.GetSignatureField(index, code, value);
-    return value;
-}
-
 /// The signer as the PDF names him, in Windows-1252.
-std::string signerName(CPdf& pdf, int index) {
-    const std::string name = CPdfHelper::RemoveLiteralEscapeSeq(field(pdf, index, CPdf::NAME));
+std::string signerName(const std::string& name) {
     if (!name.starts_with("\xFE\xFF")) return name;
     std::u16string text;
     for (size_t i = 2; i + 1 < name.size(); i += 2)
@@ -59,63 +54,65 @@ bool isSigner(ByteView certificate, const std::string& name) {
 }
 
 /// A result of CVerifyMsg, or an error of the PDF's reader.
-int checkSignature(CPdf& pdf, int index, CVerifyMsg::Options options, Report kind, std::string& report) {
-    std::array<std::string_view, 2> ranges;
-    if (const int error = pdf.GetSignatureBlob(index, ranges)) return error;
-    Bytes content(ranges[0].begin(), ranges[0].end());
-    content.insert(content.end(), ranges[1].begin(), ranges[1].end());
-    const std::string subFilter = field(pdf, index, CPdf::SUBFILTER);
+int checkSignature(CPdfSignedFile& file, int index, CVerifyMsg::Options options, Report kind,
+                   std::string& report) {
+    const auto* const found = file.find(index);
+    if (!found) return PdfError::noSuchSignature;
+    const auto& signature = *found;
+    if (signature.rangesError) return signature.rangesError;
+    const auto digestOf = [&](platform::HashAlg algorithm) { return file.Digest(index, algorithm); };
+    const std::string& subFilter = signature.value(CPdf::SUBFILTER);
     const auto is = [&](const char* name) { return strcasecmp(subFilter.c_str(), name) == 0; };
-    if (const auto date = CPdfHelper::AdobeDateString2Time(field(pdf, index, CPdf::DATE)))
+    if (const auto date = CPdfHelper::AdobeDateString2Time(signature.value(CPdf::DATE)))
         options.signingTime = platform::toFileTime(*date);
 
     int result = 0;
     Bytes signer;
     if (is("/adbe.x509.rsa_sha1")) {
-        std::string certificate, value;
-        if (pdf.GetSignaturePKCS1Cert(index, 0, certificate) != 0 ||
-            pdf.GetSignaturePKCS1(index, value) != 0) {
+        if (signature.certificates.empty() || signature.pkcs1Error) {
             report = utf8ToWindows1252(
                 "Der PKCS#1-Inhalt der Signatur konnte nicht gefunden und überprüft werden.\r\n");
             return PdfError::noPkcs1Value;
         }
+        const ByteView certificate = bytesOf(signature.certificates[0]);
         signer.assign(certificate.begin(), certificate.end());
         // Nothing else in such a signature says when; without a time, expired certificates would pass.
         if (!options.signingTime) options.signingTime = platform::fileTimeNow();
-        result = CVerifyMsg::CheckSignPKCS1Detached(signer, CASN1::Cursor(bytesOf(value)).content(), content,
-                                                    options);
+        const ByteView value = CASN1::Cursor(bytesOf(signature.pkcs1)).content();
+        result = CVerifyMsg::CheckSignPKCS1Hash(certificate, value, digestOf, options);
     } else {
-        std::string message;
-        if (const int error = pdf.GetSignaturePKCS7(index, message)) return error;
+        if (signature.pkcs7Error) return signature.pkcs7Error;
+        const ByteView message = bytesOf(signature.pkcs7);
         // The signed attribute says more than the PDF's own date, which anybody can write.
-        if (const int64_t time = CPKCS7::GetSigningTime(bytesOf(message)))
+        if (const int64_t time = CPKCS7::GetSigningTime(message))
             options.signingTime = platform::toFileTime(time);
         if (is("/adbe.pkcs7.sha1")) {
             // What is signed is the message's own content: the digest of the document.
-            const auto stated = CPKCS7::GetData(bytesOf(message));
-            result = CVerifyMsg::CheckSign(bytesOf(message), {}, options);
+            result = CVerifyMsg::CheckSign(message, {}, options);
             if (result != CVerifyMsg::unreadable && options.checks & CVerifyMsg::integrity &&
-                stated != CordelCrypto::CHash::calculateHashBin(content, HashNumber::sha1))
+                CPKCS7::GetData(message) != digestOf(platform::HashAlg::sha1))
                 result |= static_cast<int>(0x80000000 | CVerifyMsg::badSignature);
         } else if (is("/etsi.rfc3161")) {
             options.signingTime.reset();  // the stamp's own time
-            result = CVerifyMsg::CheckTSR(bytesOf(message), content, options);
+            const int named = CTimeStamp::getTimeStampHashAlgo(CPKCS7::GetData(message).value_or(Bytes()));
+            const auto algorithm = CHash::toHashAlg(named).value_or(platform::HashAlg::sha1);
+            result = CVerifyMsg::CheckTSRHash(message, digestOf(algorithm), options);
         } else {
-            result = CVerifyMsg::CheckSign(bytesOf(message), content, options);
+            result = CVerifyMsg::CheckSignHash(message, digestOf, options);
         }
-        signer = CPKCS7::GetSignerCertEx(bytesOf(message), 0);
+        signer = CPKCS7::GetSignerCertEx(message, 0);
     }
     if (result != CVerifyMsg::unreadable && options.checks & checkName &&
-        !isSigner(signer, signerName(pdf, index)))
+        !isSigner(signer, signerName(signature.value(CPdf::NAME))))
         result |= static_cast<int>(0x80000000 | otherName);
     report = api::checkReport(kind, result, index);
     return result;
 }
 
 int checkOne(const char* path, int index, const CVerifyMsg::Options& options, Report kind, char* buffer) {
-    CPdf pdf;
-    const int error = pdf.Open(textOf(path));
-    const int count = error ? error : pdf.PdfGetNumSignatures();
+    CPdfSignedFile file(textOf(path));
+    const int error = file.error();
+    const int count = error ? error : static_cast<int>(file.signatures().size());
     std::string report;
     int result = 0;
     if (error && kind == Report::pdf) {
@@ -128,7 +125,7 @@ int checkOne(const char* path, int index, const CVerifyMsg::Options& options, Re
         report = countText(count) + " Signaturindex zu hoch (" + std::to_string(index) +
                  ") ( 0 - GetNumSign() ).\r\n" + nothingToCheck;
     } else {
-        result = checkSignature(pdf, index, options, kind, report);
+        result = checkSignature(file, index, options, kind, report);
     }
     if (buffer) api::copyText(report, buffer, cordelapi_room::report);
     return result;
@@ -153,22 +150,22 @@ int CheckSignatureExt(const char* path, int signatureIndex, uint32_t checks, uin
 
 int CheckSignatures(const char* path, uint32_t checks, uint32_t revocation, const char* revocationLocation,
                     char* report) {
-    CPdf pdf;
-    const int error = pdf.Open(textOf(path));
-    const int count = error ? 0 : pdf.PdfGetNumSignatures();
+    CPdfSignedFile file(textOf(path));
+    const int error = file.error();
+    const int count = static_cast<int>(file.signatures().size());
     const auto options = checkOptions(checks, revocation, revocationLocation);
     int result = error ? error : count ? 0 : none;
     std::string text = error ? "" : countText(count) + (count ? "" : nothingToCheck);
     for (int i = 0; i < count; ++i) {
         std::string one;
-        const int found = checkSignature(pdf, i, options, Report::pdf, one);
+        const int found = checkSignature(file, i, options, Report::pdf, one);
         // Findings add up; the bits of an error are none.
         if (!api::isError(result)) result = api::isError(found) ? found : result | found;
         text += one;
     }
     const auto room = cordelapi_room::report * (static_cast<size_t>(count) + 1);
     if (report) api::copyText(text, report, room);
-    CPdfInfo::clearSigFieldList();
+    CPdfSignedFile::Forget();
     return result;
 }
 API_ALIAS(CheckSignatures);

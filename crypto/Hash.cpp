@@ -68,4 +68,11 @@ std::string CHash::getHashAlgoName(int algorithm) {
     return algorithm >= 0 && algorithm < std::ssize(names) ? names[algorithm] : "UNKNOWN";
 }
 
+std::optional<platform::HashAlg> CHash::toHashAlg(int algorithm) {
+    using enum platform::HashAlg;
+    constexpr platform::HashAlg algorithms[] = {sha1, ripemd160, md5, sha256, sha384, sha512};
+    if (algorithm < HashNumber::sha1 || algorithm > HashNumber::sha512) return std::nullopt;
+    return algorithms[algorithm - HashNumber::sha1];
+}
+
 }  // namespace CordelCrypto

@@ -2,6 +2,7 @@
 
 #include "der/HashNumber.h"
 #include "platform/Bytes.h"
+#include "platform/Certificates.h"
 
 #include <optional>
 #include <string>
@@ -24,6 +25,7 @@ public:
 
     static int getHashAlgo(std::string_view oid);  // of a digest or a signature algorithm
     static std::string getHashAlgoName(int algorithm);
+    static std::optional<platform::HashAlg> toHashAlg(int algorithm);
 };
 
 }  // namespace CordelCrypto

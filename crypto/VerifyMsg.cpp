@@ -117,20 +117,34 @@ int CVerifyMsg::JudgeSigners(const platform::CmsMessage& message, std::optional<
 }
 
 int CVerifyMsg::CheckSign(ByteView message, std::optional<ByteView> content, const Options& options) {
-    const platform::LogScope scope(logger, "CVerifyMsg::CheckSign");
+    CPKCS7::Digests digestOf;
+    if (content) digestOf = [&](platform::HashAlg hash) { return platform::digest(hash, *content); };
+    return CheckSignHash(message, digestOf, options);
+}
+
+int CVerifyMsg::CheckSignHash(ByteView message, const CPKCS7::Digests& digestOf, const Options& options) {
+    const platform::LogScope scope(logger, "CVerifyMsg::CheckSignHash");
     const auto read = platform::readCms(message);
     if (!read || CPKCS7::Verify(*read) != 0) return unreadable;
-    if (!content) content = read->content;
-    if (!content || !CPKCS7::FitsContent(*read, *content)) return Judge(false, {}, {}, options);
+    const bool fits = digestOf ? CPKCS7::FitsContent(*read, digestOf)
+                               : read->content && CPKCS7::FitsContent(*read, *read->content);
+    if (!fits) return Judge(false, {}, {}, options);
     return JudgeSigners(*read, options.signingTime,
                         [&](ByteView signer, FileTime when) { return Judge(true, signer, when, options); });
 }
 
 int CVerifyMsg::CheckSignPKCS1Detached(ByteView certificate, ByteView signature, ByteView content,
                                        const Options& options) {
-    const platform::LogScope scope(logger, "CVerifyMsg::CheckSignPKCS1Detached");
+    const auto digestOf = [&](platform::HashAlg hash) { return platform::digest(hash, content); };
+    return CheckSignPKCS1Hash(certificate, signature, digestOf, options);
+}
+
+int CVerifyMsg::CheckSignPKCS1Hash(ByteView certificate, ByteView signature, const CPKCS7::Digests& digestOf,
+                                   const Options& options) {
+    const platform::LogScope scope(logger, "CVerifyMsg::CheckSignPKCS1Hash");
     const auto stated = CPKCS7::GetHashFromPKCS1Signature(signature, certificate);
-    const bool fits = stated && CHash::calculateHashBin(content, stated->algorithm) == stated->hash;
+    const auto algorithm = stated ? CHash::toHashAlg(stated->algorithm) : std::nullopt;
+    const bool fits = algorithm && digestOf(*algorithm) == stated->hash;
     return Judge(fits, certificate, options.signingTime, options);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "crypto/PKCS7.h"
 #include "platform/Bytes.h"
 #include "platform/Time.h"
 
@@ -63,9 +64,14 @@ public:
     // its signers.
     static int CheckSign(platform::ByteView message, std::optional<platform::ByteView> content,
                          const Options& options);
+    // The same for content that the caller hashes; a null function: the message carries it.
+    static int CheckSignHash(platform::ByteView message, const CPKCS7::Digests& digestOf,
+                             const Options& options);
     // A bare PKCS#1 signature. Without a signing time the periods of validity are not checked.
     static int CheckSignPKCS1Detached(platform::ByteView certificate, platform::ByteView signature,
                                       platform::ByteView content, const Options& options);
+    static int CheckSignPKCS1Hash(platform::ByteView certificate, platform::ByteView signature,
+                                  const CPKCS7::Digests& digestOf, const Options& options);
     // A time-stamp token, which is always compared with its data.
     static int CheckTSR(platform::ByteView token, platform::ByteView data, const Options& options);
     // The same for data that the caller has hashed, by the algorithm that the token names.
