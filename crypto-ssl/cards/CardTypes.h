@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string>
+
+#include "platform/Bytes.h"
+
+namespace CordelCryptoSSL {
+
+// The card operating systems by the numbers under which callers know them.
+enum class CardType : int {
+    none = 0,  // no card, or an unknown one
+    TCOS20 = 1,
+    TCOS30 = 2,
+    Micardo21 = 3,
+    CardOS43b = 4,
+    StarCos30 = 5,
+    SecCos5 = 6,
+    SetCos441 = 7,
+    CardOS401a = 8,  // recognised, but not supported
+    StarCos32 = 9,
+    SetCos442 = 10,  // no card is recognised as this one
+    CardOS44 = 11,
+    StarCos34 = 12,
+    TCOS30V2 = 13,
+    StarCos35 = 14,
+    CardOS50 = 15,
+    CardOS54 = 16,
+    StarCos37DGN = 19,
+    CardOS60 = 20,
+    StarCos37DTrust = 21,
+    TCOS30V3 = 22
+};
+
+constexpr bool isCardOS(CardType type) {
+    return type == CardType::CardOS43b || type == CardType::CardOS44 || type == CardType::CardOS50 ||
+           type == CardType::CardOS54 || type == CardType::CardOS60;
+}
+
+const char* cardTypeName(CardType);  // "unknown smartcard" for those that aren't supported
+bool isSupported(CardType);
+
+// By the answer to reset.
+CardType recogniseCard(platform::ByteView atr);
+
+}
