@@ -236,6 +236,11 @@ std::optional<CPdfDictEntry> Search::find(std::string_view key, const CPdfObj::S
                 break;
             case '<':
                 ++angles;
+                // Signature values are long, and there is nothing to find in a hex string.
+                if (pos + 1 < m_text.size() && CTokHelp::isHexDigit(m_text[pos + 1])) {
+                    pos = std::min(m_text.find('>', pos), m_text.size());
+                    continue;
+                }
                 break;
             case '>':
                 if (angles == 0 && squares == 1) break;
