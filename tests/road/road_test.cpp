@@ -357,9 +357,14 @@ const std::pair<std::string, std::string> keyFromFile{"WINDOWS_CERTSTORE", "PKCS
 
 TEST(Road, KeyFileSignsEveryKindOfDocument) {
     lab::Lab& lab = lab::get();
+    const fs::path authorities = lab.file("authorities");
+    fs::create_directory(authorities);
+    for (const char* each : {"ca.pem", "root.pem"}) fs::copy(lab.file(each), authorities / each);
     Server server({stampedPdfs,
                    timestampsFrom(lab.tsaUrl()),
                    {"<xml>SMIME_DETACHED</xml>", "<xml>SMIME_EMBEDDED</xml>"},
+                   {"<mapping>", "<addcertchaintosignature>true</addcertchaintosignature><sslcapath>" +
+                                     authorities.string() + "</sslcapath><mapping>"},
                    keyFromFile,
                    keyFile(lab.pkcs12("p384"), lab::Lab::pkcs12Password)});
     server.drop("page.pdf", lab::onePagePdf("Hello"));
@@ -374,6 +379,12 @@ TEST(Road, KeyFileSignsEveryKindOfDocument) {
     EXPECT_THAT(lab::run({"pdfsig", "-nocert", out / "page.pdf"}).text, HasSubstr("Test Signer P-384"));
     EXPECT_TRUE(lab::cmsVerifies(out / "letter.txt.p7s", out / "letter.txt"));
     EXPECT_TRUE(lab::cmsVerifies(out / "order.xml.p7m"));
+    // With their authorities, so that whoever gets them needs the root only.
+    EXPECT_THAT(
+        lab::run(
+            {"openssl", "pkcs7", "-inform", "DER", "-in", out / "letter.txt.p7s", "-noout", "-print_certs"})
+            .text,
+        AllOf(HasSubstr("subject=C = DE, O = Test Lab, CN = Test Ca"), HasSubstr("CN = Test Signer")));
 }
 
 TEST(Road, KeyFileThatCannotSignKeepsTheServerFromStarting) {
