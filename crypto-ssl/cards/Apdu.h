@@ -24,6 +24,7 @@ struct Apdu {
     platform::Bytes encode() const;
     // Carries a PIN, PUK or the like, which no log may show.
     bool isSecret() const { return ins == 0x20 || ins == 0x24 || ins == 0x2C; }
+    bool isAnswerSecret() const { return ins == 0x2A && p1 == 0x80; }  // what was encrypted
 };
 
 struct Answer {

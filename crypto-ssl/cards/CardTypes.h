@@ -36,6 +36,11 @@ constexpr bool isCardOS(CardType type) {
            type == CardType::CardOS54 || type == CardType::CardOS60;
 }
 
+constexpr bool isStarCos32OrLater(CardType type) {
+    return type == CardType::StarCos32 || type == CardType::StarCos34 || type == CardType::StarCos35 ||
+           type == CardType::StarCos37DGN || type == CardType::StarCos37DTrust;
+}
+
 const char* cardTypeName(CardType);  // "unknown smartcard" for those that aren't supported
 bool isSupported(CardType);
 

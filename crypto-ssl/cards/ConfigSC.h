@@ -7,14 +7,13 @@ namespace CordelCryptoSSL {
 
 struct FPINDialogCallBackParams;
 
-// Settings of the card module, one set for the process. They start with their defaults; ReadConfig takes in
-// what the settings below "Software\Vorlund\Minidriver" say, the user's before the machine's.
+// Settings of the card module, one set for the process: those below "Software\Vorlund\Minidriver", the user's
+// before the machine's, and what callers change.
 struct ConfigSC {
     enum Language { English = 0, German = 1, Swedish = 2 };
 
     int language = German;
-    bool logging = true;
-    int logLevel = 9;
+    int logLevel = 9;               // 0: no log
     std::filesystem::path logFile;  // empty: no log
     int blockSize = 240;            // octets that go to or come from a card at once
     bool hideUnusedCerts = false;
@@ -28,11 +27,7 @@ struct ConfigSC {
     bool IsPINDialogCallbackActive() const { return usePINDialogCallback && pinDialogCallback; }
 
     ConfigSC();
-    void ReadConfig(bool again = false);  // once, unless told so
-
-private:
-    void read(int hive);
-    bool m_isRead = false;
+    void ReadConfig();  // again
 };
 
 ConfigSC& config();

@@ -24,6 +24,7 @@ public:
 private:
     std::optional<Answer> run(uint32_t start, uint32_t direct, uint32_t finish, ByteView request, int entries,
                               const OnKey&);
+    void waitForKeys(int entries, const OnKey&);
 
     CSC_Profile_Base& m_card;
     CSC_Pcsc m_features;

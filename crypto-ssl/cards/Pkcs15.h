@@ -30,7 +30,6 @@ struct CPkcs15ExportCert {
     int modulusLength = 0;  // bits
     std::string pinLabel;
     bool isSignatureKey = false;
-    bool certOnly = false;  // its key isn't on the card
 };
 
 // The card's own directory of what it holds (PKCS#15).

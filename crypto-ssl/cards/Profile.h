@@ -42,6 +42,11 @@ struct CPinObj {
 // Upper case, without separators.
 std::string normalisePath(std::string_view path);
 
+// The certificate that a card's file holds, alone or wrapped; empty if there is none.
+Bytes certificateIn(ByteView file);
+// By the first ten octets.
+bool startsCertificate(ByteView file);
+
 struct CCertInfoSC {
     std::string label;
     Bytes data;  // DER
@@ -54,6 +59,7 @@ public:
     enum PaceType { noPace = 0, CAN = 2 };
 
     explicit CSC_Profile(std::unique_ptr<CSC_Profile_Base>);
+    ~CSC_Profile();
 
     CSC_Profile_Base& card() const { return *m_card; }
     int cardSubType = 0;  // 0: a card of this kind is not known

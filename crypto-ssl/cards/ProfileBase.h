@@ -41,10 +41,13 @@ public:
     // A request to the reader that ends in an answer of the card. `isSecret`: not for the log.
     std::optional<Answer> TransmitControl(uint32_t code, ByteView input, bool isSecret = false);
     CardLink* link() const { return m_link.get(); }
-    CSC_Pcsc readerFeatures();
-    std::string GetReaderSystemName();
+    CSC_Pcsc readerFeatures() const;
+    std::string GetReaderSystemName() const;
 
     std::unique_ptr<SecureChannel> channel;  // null: commands go as they are
+    struct {
+        Bytes modulus, exponent;
+    } authenticationKey;  // of the card, if it wants to know who speaks to it
 
     // Selection. What is selected already is not selected again, unless told so.
     enum Select : unsigned {
@@ -59,7 +62,8 @@ public:
 
     // The selected file. Nothing when it can't be read.
     int GetFileLen() const;
-    std::optional<Bytes> ReadFile();  // also the records of a file that has some, without their headers
+    std::optional<Bytes> ReadFile() { return ReadFileOffset(0, SIZE_MAX); }
+    // Of a file with records all of them, without their headers.
     std::optional<Bytes> ReadFileOffset(size_t offset, size_t length);
     std::optional<Bytes> ReadRecord(int number);
 
@@ -76,19 +80,21 @@ public:
     PinLength GetPinLength() const;
 
 private:
-    std::optional<Answer> exchange(ByteView command, bool isSecret);
-    std::optional<Answer> completed(Bytes answer, std::string_view label);
+    std::optional<Answer> answerOf(std::optional<Bytes> received, bool isSecret);
+    std::optional<Bytes> readCardNum();
+
     bool select(const Apdu&, int tries);
     bool selectFolder(ByteView identifier);
     bool selectFile(ByteView identifier);
-    bool selectApplication(ByteView name);
+    bool selectApplication(const Bytes& name);
+    ByteView toSelect(ByteView target, unsigned how);
     Answer readBinary(size_t offset, size_t length);
     std::optional<Bytes> readRecords();
 
     const CardType m_cardType;
     const std::unique_ptr<CardLink> m_link;
-    Bytes m_path, m_file;  // selected now
-    Bytes m_selected;      // what the card told of it
+    Bytes m_path{0x3F, 0x00}, m_file;  // selected now
+    Bytes m_selected;                  // what the card told of it
     Bytes m_cardNum;
 };
 

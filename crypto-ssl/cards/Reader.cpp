@@ -1,0 +1,51 @@
+#include "crypto-ssl/cards/Reader.h"
+
+#include "crypto-ssl/cards/ModuleLog.h"
+#include "der/TokHelp.h"
+
+namespace CordelCryptoSSL {
+
+CReader::CReader() : m_service(cardService()), m_readers(m_service->readers()) {}
+
+const CardService::Reader* CReader::at(int index) const {
+    return index >= 0 && index < GetNumReaders() ? &m_readers[index] : nullptr;
+}
+
+std::string CReader::GetReaderName(int index) const {
+    const auto* reader = at(index);
+    return reader ? reader->name : "";
+}
+
+bool CReader::IsCardPresent(int index) const {
+    const auto* reader = at(index);
+    return reader && !reader->atr.empty();
+}
+
+std::string CReader::GetATRString(int index) const {
+    if (!IsCardPresent(index)) return "---";
+    std::string text;
+    for (const uint8_t octet : at(index)->atr)
+        text += (text.empty() ? "" : ":") + CTokHelp::binToHex({&octet, 1}, "0123456789ABCDEF");
+    return text;
+}
+
+CardType CReader::GetCardType(int index) const {
+    return IsCardPresent(index) ? recogniseCard(at(index)->atr) : CardType::none;
+}
+
+bool CReader::GetPINPADSupport(int index) const {
+    const auto link = at(index) ? m_service->connect(at(index)->name) : nullptr;
+    return link && CSC_Pcsc(*link).hasPinPad();
+}
+
+std::unique_ptr<CSC_Profile> CReader::GetSCProfile(int index) const {
+    const CardType type = GetCardType(index);
+    if (!isSupported(type)) return nullptr;
+    SetLogCardName(cardTypeName(type));
+    WriteModuleLog(1, "card in reader ", index, " (", at(index)->name, "): ", GetATRString(index));
+    auto link = m_service->connect(at(index)->name);
+    if (!link) return nullptr;
+    return std::make_unique<CSC_Profile>(std::make_unique<CSC_Profile_Base>(type, std::move(link)));
+}
+
+}
