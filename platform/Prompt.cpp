@@ -1,5 +1,7 @@
 #include "platform/Prompt.h"
 
+#include <openssl/crypto.h>
+
 #include <mutex>
 
 namespace platform {
@@ -7,6 +9,7 @@ namespace platform {
 namespace {
 std::mutex lock;
 SecretPrompt current;
+thread_local const std::string* known = nullptr;
 }
 
 void setSecretPrompt(SecretPrompt prompt) {
@@ -15,12 +18,22 @@ void setSecretPrompt(SecretPrompt prompt) {
 }
 
 std::optional<std::string> askSecret(const std::string& label) {
+    if (known) return *known;
     SecretPrompt prompt;
     {
         std::scoped_lock guard(lock);
         prompt = current;
     }
     return prompt ? prompt(label) : std::nullopt;
+}
+
+KnownSecret::KnownSecret(std::string secret) : secret_(std::move(secret)) {
+    known = &secret_;
+}
+
+KnownSecret::~KnownSecret() {
+    known = nullptr;
+    OPENSSL_cleanse(secret_.data(), secret_.size());
 }
 
 }

@@ -159,7 +159,10 @@ int Run(const Options& options, const sigset_t& ending) {
     core.StartApp(true);
 
     if (!core.GetConfig()->IsAutostart())
-        std::cerr << "QMService: auto-start is off in " << context.GetConfigfile().utf8_str() << "\n";
+        std::cerr << "QMService: auto-start is off in " << context.GetConfigfile().utf8_str()
+                  << (core.IsRemoteConsoleRunning()
+                          ? "; an operator can start signing at the remote console\n"
+                          : "\n");
     // Without a console nobody can start it again, so a server that has stopped signing says so by ending.
     const timespec second{1, 0};
     while (core.GetStatus() == QuillmarkCore::Running || core.GetStatus() == QuillmarkCore::Paused ||

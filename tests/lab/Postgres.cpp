@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <stdexcept>
 
-#include "platform/Net.h"
 #include "tests/lab/Lab.h"
 #include "tests/lab/Run.h"
+#include "tests/lab/Server.h"
 
 namespace lab {
 
@@ -22,12 +22,6 @@ fs::path program(const std::string& name) {
         if (const fs::path file = version.path() / "bin" / name; fs::exists(file) && file > found)
             found = file;
     return found;
-}
-
-int freePort() {
-    platform::TcpListener listener;
-    listener.listen(0);
-    return listener.port();
 }
 
 void mustRun(const std::vector<std::string>& command) {

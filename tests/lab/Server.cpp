@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/Files.h"
+#include "platform/Net.h"
 #include "tests/lab/Lab.h"
 
 namespace lab {
@@ -129,6 +130,12 @@ bool Server::finishes(int seconds) const {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
     return true;
+}
+
+int freePort() {
+    platform::TcpListener listener;
+    listener.listen(0);
+    return listener.port();
 }
 
 std::string onePagePdf(const std::string& text) {

@@ -41,6 +41,7 @@ private:
     pid_t m_process = 0;
 };
 
+int freePort();
 std::string onePagePdf(const std::string& text);
 
 }

@@ -5,11 +5,11 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
-#include "core/src/core/IRemoteConnector.h"
 #include "core/src/core/Msg.h"
 #include "core/src/engines/EngineFactory.h"
 #include "core/src/engines/ISignatureEngine.h"
 #include "core/src/logging/LogTargetFactory.h"
+#include "core/src/remoteconn/TCPSocketServer.h"
 #include "core/src/remotesign/RemoteSignRecords.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
@@ -31,6 +31,7 @@ QuillmarkCore::QuillmarkCore(ApplicationContext* context) : m_context(context) {
 
 QuillmarkCore::~QuillmarkCore() {
     platform::LogScope scope(logger, "QuillmarkCore::dtor()");
+    StopEngine();  // cuts short what connections of the console are waiting for
     if (m_remoteConnector) m_remoteConnector->Stop();
     m_remoteConnector.reset();
     StopEngine();
@@ -67,7 +68,9 @@ void QuillmarkCore::StartRemoteConsole() {
     if (console.HasDeliveredPassword())
         logger.warn("the remote console still has an account with the delivered password: change it in ",
                     cordelapi::text::utf8(config->GetConfigFileName()));
-    logger.warn("the configuration activates the remote console, which this server does not have");
+    m_remoteConnector = std::make_unique<TCPSocketServer>();
+    m_remoteConnector->Initialize(this);
+    m_remoteConnector->Start();
 }
 
 void QuillmarkCore::ApplyLanguage() {

@@ -11,7 +11,7 @@
 #include "core/src/core/ApplicationContext.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
-#include "core/src/remotesign/IRemoteSignConnector.h"
+#include "core/src/remotesign/RemoteSignAccount.h"
 #include "platform/Certificates.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
@@ -61,30 +61,6 @@ bool NeedsNoCertificate(const CSignatureModeDescriptor& modes) {
                                 Mode::CONVERT_IMAGE,   Mode::BINARY_MODE};
     return std::ranges::count(kinds, Mode::SMIME_TIMESTAMP) > 0 &&
            std::ranges::all_of(kinds, [&](int mode) { return keyless.contains(mode); });
-}
-
-// Stands for the one that the service picks.
-std::shared_ptr<const CRemoteSignCertInfo> AnyRemoteCert(int type) {
-    const auto cert = std::make_shared<CRemoteSignCertInfo>();
-    cert->certType = type == CRemoteSignDescriptor::CERTSELECTED ? int(CRemoteSignCertType::Qualified) : type;
-    return cert;
-}
-
-// Of this type, unless the certificate decides.
-std::shared_ptr<const CRemoteSignCertInfo> FindRemoteCert(IRemoteSignConnector& connector, int type,
-                                                          const wxString& id) {
-    CRemoteSignInput input;
-    input.signmode = type;
-    CRemoteSignResult result;
-    if (type != CRemoteSignDescriptor::CERTSELECTED)
-        connector.GetSignCertificate(input, result);
-    else
-        connector.GetCertificates(input, result);
-    if (connector.GetLastErrorCode() != 0) return nullptr;
-    const auto& all = result.certificates;
-    const auto found = std::find_if(all.rbegin(), all.rend(),
-                                    [&](const auto& cert) { return cert.certID.IsSameAs(id, false); });
-    return found == all.rend() ? nullptr : std::make_shared<CRemoteSignCertInfo>(*found);
 }
 
 }
@@ -240,37 +216,26 @@ void QuillmarkCore::AutostartRemote() {
     m_timestampInstance = false;
 
     // Services that know the signer from the task need neither account nor certificate.
-    const bool noSelection =
-        (settings->IsNoCertSelection() && config->GetOperationMode() == CConfiguration::SOAP) ||
-        settings->GetConnectorType() == CRemoteSignDescriptor::SWISSCOM;
-    CRemoteSignLogin login;
-    if (!noSelection) {
-        if (settings->GetUser().empty() || settings->GetPassword().empty() || settings->IsShowLoginDlg())
-            return;  // the operator logs on
-        login = {settings->GetUser(), settings->GetUser(), settings->GetPassword(), {}, {}};
-    }
-    const auto connector = CRemoteSignFactory::GetConnector(settings->GetConnectorType());
-    if (!connector) return;
-    connector->Initialize(this);
-    connector->SetLogin(login);
+    const bool noSelection = remotesign::IsSignerNamedByTask(*config) ||
+                             settings->GetConnectorType() == CRemoteSignDescriptor::SWISSCOM;
+    const auto login = noSelection ? CRemoteSignLogin() : remotesign::ConfiguredLogin(*settings);
+    if (!login) return;  // the operator logs on
+    const auto offer = remotesign::AskService(*this, *login, !noSelection);
+    if (!offer) return;
 
     const wxString wanted = config->GetAutostartCertificate();
-    const int type = settings->GetSignatureType();  // a certificate's, or CERTSELECTED
     std::shared_ptr<const CRemoteSignCertInfo> cert;
-    CRemoteSignResult service;
-    connector->GetVersion({}, service);
-    if (connector->GetLastErrorCode() == 0) {
-        m_remoteSignSynchron = service.synchronRequest;
-        m_remoteSignBatch = service.batchSigningSupported;
-        cert = noSelection ? AnyRemoteCert(type) : FindRemoteCert(*connector, type, wanted);
-    }
+    if (offer->available && noSelection)
+        cert = std::make_shared<CRemoteSignCertInfo>(remotesign::AnyCertificate(*settings));
+    for (const CRemoteSignCertInfo& offered : offer->certificates)
+        if (offered.certID.IsSameAs(wanted, false)) cert = std::make_shared<CRemoteSignCertInfo>(offered);
     if (!cert) {
         LogEvent(event::Error, event::SignatureSession, CMsg::Format(10085, wanted));
         return;
     }
 
     SetRemoteSignCertInfo(cert);
-    SetRemoteSignLogin(std::make_shared<CRemoteSignLogin>(login));
+    SetRemoteSignLogin(std::make_shared<CRemoteSignLogin>(*login));
     LogEvent(event::Success, event::SignatureSession,
              noSelection ? CMsg::Text(10425) : CMsg::Format(10084, cert->subject, cert->serialnum));
     if (!noSelection && config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartRemoteCert(*cert))
@@ -290,9 +255,7 @@ void QuillmarkCore::SelectCertificate(std::shared_ptr<const CCertRaw> cert) {
 void QuillmarkCore::SetRemoteSignCertInfo(std::shared_ptr<const CRemoteSignCertInfo> info) {
     m_remoteSignCert = info;
     if (!info) return;
-    const auto config = GetConfig();
-    if (!config->GetRemoteSignDescriptor()->IsNoCertSelection() ||
-        config->GetOperationMode() != CConfiguration::SOAP)
+    if (!remotesign::IsSignerNamedByTask(*GetConfig()))
         LogEvent(event::Success, event::SignatureSession,
                  CMsg::Format(10372, info->subject, info->serialnum));
     LogDigestAlgoInfos(info->IsQualified(), false, false);

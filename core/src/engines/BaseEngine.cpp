@@ -10,6 +10,7 @@
 #include "core/src/core/Setup.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "platform/Log.h"
+#include "platform/Prompt.h"
 
 using cordelapi::core::CSignatureProvider;
 
@@ -116,6 +117,8 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
         if (!m_session) return EngineNoSession;
     } else {
         if (!silent) m_core->StartPINInputOnCSP();
+        std::optional<platform::KnownSecret> entered;  // opens an encrypted key
+        if (silent && !pin.empty()) entered.emplace(cordelapi::text::utf8(pin));
         m_session = m_provider->OpenSignSession(m_certificate.get(), {});
         if (!silent) m_core->EndPINInputOnCSP();
     }

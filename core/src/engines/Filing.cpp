@@ -137,7 +137,7 @@ bool filing::Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document)
 }
 
 bool filing::Copy(const platform::SourceFile& from, const platform::Path& to) {
-    return from && platform::copyFile(from.content(), to, platform::folderMode);
+    return IsSame(from, to) || (from && platform::copyFile(from.content(), to, platform::folderMode));
 }
 
 bool filing::Move(const platform::SourceFile& from, const platform::Path& to) {

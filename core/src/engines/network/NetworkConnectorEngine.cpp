@@ -1,0 +1,86 @@
+#include "core/src/engines/network/NetworkConnectorEngine.h"
+
+#include <unistd.h>
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/Filing.h"
+#include "core/src/engines/TaskDescriptor.h"
+#include "platform/Log.h"
+
+namespace text = cordelapi::text;
+
+namespace {
+
+const platform::Logger logger("Quillmark.NetworkConnectorEngine");
+
+}
+
+wxString NetworkConnectorEngine::GetEngineName() {
+    return CMsg::Text(10220);
+}
+
+int NetworkConnectorEngine::Initialize(QuillmarkCore* core) {
+    const int result = CBaseEngine::Initialize(core);
+    if (CheckPaths()) return result;
+    core->LogEvent(event::Error, event::Configuration, CMsg::Text(10094));
+    return EngineMisconfigured;
+}
+
+bool NetworkConnectorEngine::CheckPaths() {
+    const auto* settings = GetConfig()->GetNetworkConnectorEngineProperties();
+    const auto exists = [this](const wxString& folder, unsigned complaint) {
+        std::error_code error;
+        if (std::filesystem::is_directory(text::path(folder), error)) return true;
+        logger.error("no folder: \"", text::path(folder), "\"");  // the message doesn't name it
+        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(complaint));
+        return false;
+    };
+    const bool input = exists(settings->GetInputdir(), 10173);
+    const bool backup = !settings->IsBackupDocuments() || exists(settings->GetBackupdir(), 10168);
+    return input && backup;
+}
+
+int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* result) {
+    const auto refuse = [result](int answer, const char* reason) {
+        result->result = LeftInPlace;
+        result->errorCode = -1;
+        result->message = reason;
+        return answer;
+    };
+    const std::lock_guard lock(m_documents);
+    if (GetState() != EngineRunning) return refuse(EngineNotRunning, "CRYPTO SESSION INVALID");
+
+    const auto* settings = GetConfig()->GetNetworkConnectorEngineProperties();
+    const wxString& input = settings->GetInputdir();
+    const auto unavailable = [&](unsigned message) {
+        const wxString path = text::fromPath(platform::joinPath(text::path(input), text::path(file)));
+        GetCore()->LogEvent(event::Error, event::Signature, path, CMsg::Text(message));
+        return refuse(EngineFatal, "FILE DOES NOT EXIST");
+    };
+    // Always relative, also with a separator in front.
+    const auto path = platform::pathBelow(text::path(input), "./" + text::path(file));
+    if (!path) return unavailable(10165);
+
+    CTaskDescriptor task;
+    TaskDocumentDescriptor& document = task.document;
+    document.setSourcedir(input);
+    document.setDestdir(input);
+    document.setErrordir(input);
+    document.setBackupdir(settings->GetBackupdir());
+    document.setDetachedSigfileExt(settings->GetPKCS7Ext());
+    document.setEnvelopedSigfileExt(settings->GetPKCS7Ext());
+    document.processFile(*path);
+    if (!document.getSource()) return unavailable(10165);
+    if (document.getSource().writer() == platform::Writer::some) return unavailable(10166);
+
+    if (settings->IsBackupDocuments()) filing::Backup(*GetCore(), document);
+    const int answer = Sign(&task, result);
+    if (task.converted) ::unlink(document.getSourcePath().c_str());
+    // The session ended before this document's turn came.
+    if (answer == EngineNotRunning && result->result == LeftInPlace)
+        return refuse(answer, "CRYPTO SESSION INVALID");
+    return answer;
+}
