@@ -93,7 +93,7 @@ int api::report(Report kind, int result, char* buffer, int signatureIndex) {
 
 CordelCrypto::CVerifyMsg::Options api::checkOptions(uint32_t checks, uint32_t revocation,
                                                     const char* revocationLocation, int validityModel) {
-    return {.checks = checks,
+    return {.checks = checks | CordelCrypto::CVerifyMsg::integrity,  // a broken one is always told
             .sources = revocation,
             .location = textOf(revocationLocation),
             .signingTime = {},

@@ -1,6 +1,7 @@
 // De-Mail messages, alone in a file or in a mailbox.
 
 #include <algorithm>
+#include <memory>
 
 #include "demail/CordelDemail.h"
 #include "demail/DeMailVerifier.h"
@@ -25,6 +26,17 @@ bool deliver(std::string_view value, bool required, unsigned char* buffer, uint3
     return !required || !value.empty();
 }
 
+// Empty when the work fails.
+template <class Work>
+DeMailTexts* textsOf(const char* name, Work work) {
+    auto texts = std::make_unique<DeMailTexts>();
+    api::guarded(name, -1, [&] {
+        *texts = work();
+        return 0;
+    });
+    return texts.release();
+}
+
 }
 
 int checkDeMailWithInfos(const char* path, int unused1, int unused2, const char* unused3, char* version,
@@ -42,9 +54,11 @@ int checkDeMailInBoxWithInfos(const char* path, int64_t begin, int64_t end, int,
                               unsigned char* bodyHash, unsigned char* calculatedBodyHash,
                               unsigned char* headerHash, unsigned char* calculatedHeaderHash,
                               uint32_t* hashLength, char*, int* certificateResult) {
-    return api::checkDeMail(path, begin, end,
-                            {version, mustBeSigned, date, hashAlgorithm, bodyHash, calculatedBodyHash,
-                             headerHash, calculatedHeaderHash, hashLength, certificateResult});
+    return api::guarded("checkDeMailInBoxWithInfos", DeMailVerifier::noDeMail, [&]() -> int {
+        return api::checkDeMail(path, begin, end,
+                                {version, mustBeSigned, date, hashAlgorithm, bodyHash, calculatedBodyHash,
+                                 headerHash, calculatedHeaderHash, hashLength, certificateResult});
+    });
 }
 
 DeMailTexts* getDeMailHeaderMap(const char* path) {
@@ -52,8 +66,10 @@ DeMailTexts* getDeMailHeaderMap(const char* path) {
 }
 
 DeMailTexts* getDeMailInBoxHeaderMap(const char* path, int64_t begin, int64_t end) {
-    const auto message = CCordelDemail::LoadDeMail(api::textOf(path), begin, end).message;
-    return message ? new DeMailTexts(message->getHeaderMap()) : new DeMailTexts;
+    return textsOf("getDeMailInBoxHeaderMap", [&] {
+        const auto message = CCordelDemail::LoadDeMail(api::textOf(path), begin, end).message;
+        return message ? message->getHeaderMap() : DeMailTexts();
+    });
 }
 
 int getDeMailSignatureData(const char* path, unsigned char* signature, uint32_t* signatureLength,
@@ -67,34 +83,42 @@ int getDeMailInBoxSignatureData(const char* path, int64_t begin, int64_t end, un
                                 uint32_t* signatureLength, unsigned char* certificate,
                                 uint32_t* certificateLength, unsigned char* headerData,
                                 uint32_t* headerDataLength) {
-    const auto [loadResult, message] = CCordelDemail::LoadDeMail(api::textOf(path), begin, end);
-    if (!message) return loadResult;
-    const bool isSigned = message->getIsSigned();
-    const auto ofSigned = [&](std::string value) { return isSigned ? value : std::string(); };
-    bool complete =
-        deliver(ofSigned(message->getSignatureOrHeaderHash()), isSigned, signature, signatureLength);
-    complete &= deliver(ofSigned(message->getSignerCertificate()), isSigned, certificate, certificateLength);
-    complete &= deliver(message->getHeaderDataToHash(), false, headerData, headerDataLength);
-    return complete ? 0 : DeMailVerifier::noDeMail;
+    return api::guarded("getDeMailInBoxSignatureData", DeMailVerifier::noDeMail, [&]() -> int {
+        const auto [loadResult, message] = CCordelDemail::LoadDeMail(api::textOf(path), begin, end);
+        if (!message) return loadResult;
+        const bool isSigned = message->getIsSigned();
+        const auto ofSigned = [&](std::string value) { return isSigned ? value : std::string(); };
+        bool complete =
+            deliver(ofSigned(message->getSignatureOrHeaderHash()), isSigned, signature, signatureLength);
+        complete &=
+            deliver(ofSigned(message->getSignerCertificate()), isSigned, certificate, certificateLength);
+        complete &= deliver(message->getHeaderDataToHash(), false, headerData, headerDataLength);
+        return complete ? 0 : DeMailVerifier::noDeMail;
+    });
 }
 
 int getDeMailVersion(const char* path, char* version) {
-    const auto [loadResult, message] = CCordelDemail::LoadDeMail(api::textOf(path));
-    if (!message) return loadResult;
-    api::copyText(message->getDeMailVersion(), version, cordelapi_room::deMailVersion);
-    return DeMailVerifier::isVersionSupported(*message) ? loadResult
-                                                        : loadResult | DeMailVerifier::badVersion;
+    return api::guarded("getDeMailVersion", DeMailVerifier::noDeMail, [&]() -> int {
+        const auto [loadResult, message] = CCordelDemail::LoadDeMail(api::textOf(path));
+        if (!message) return loadResult;
+        api::copyText(message->getDeMailVersion(), version, cordelapi_room::deMailVersion);
+        return DeMailVerifier::isVersionSupported(*message) ? loadResult
+                                                            : loadResult | DeMailVerifier::badVersion;
+    });
 }
 
 int getMailBoxItemCount(const char* path) {
-    return CCordelDemail::getMailBoxItemCount(api::textOf(path));
+    return api::guarded("getMailBoxItemCount", DeMailVerifier::noDeMail,
+                        [&]() -> int { return CCordelDemail::getMailBoxItemCount(api::textOf(path)); });
 }
 
 DeMailTexts* getMailBoxItems(const char* path) {
-    return new DeMailTexts(CCordelDemail::getMailBoxItems(api::textOf(path)));
+    return textsOf("getMailBoxItems", [&] { return CCordelDemail::getMailBoxItems(api::textOf(path)); });
 }
 
 int saveDeMailFromMailBox(const char* mailboxPath, const char* outputPath, int64_t begin, int64_t end) {
-    return CCordelDemail::saveDeMailFromMailBox(api::textOf(mailboxPath), api::textOf(outputPath), begin,
-                                                end);
+    return api::guarded("saveDeMailFromMailBox", DeMailVerifier::noDeMail, [&]() -> int {
+        return CCordelDemail::saveDeMailFromMailBox(api::textOf(mailboxPath), api::textOf(outputPath), begin,
+                                                    end);
+    });
 }

@@ -110,25 +110,27 @@ int checkSignature(CPdfSignedFile& file, int index, CVerifyMsg::Options options,
 }
 
 int checkOne(const char* path, int index, const CVerifyMsg::Options& options, Report kind, char* buffer) {
-    CPdfSignedFile file(textOf(path));
-    const int error = file.error();
-    const int count = error ? error : static_cast<int>(file.signatures().size());
-    std::string report;
-    int result = 0;
-    if (error && kind == Report::pdf) {
-        result = error;
-    } else if (count == 0) {
-        result = none;
-        report = countText(count) + nothingToCheck;
-    } else if (index >= count) {
-        result = noSuchSignature;
-        report = countText(count) + " Signaturindex zu hoch (" + std::to_string(index) +
-                 ") ( 0 - GetNumSign() ).\r\n" + nothingToCheck;
-    } else {
-        result = checkSignature(file, index, options, kind, report);
-    }
-    if (buffer) api::copyText(report, buffer, cordelapi_room::report);
-    return result;
+    return api::guarded("checkOne", PdfError::unreadable, [&]() -> int {
+        CPdfSignedFile file(textOf(path));
+        const int error = file.error();
+        const int count = error ? error : static_cast<int>(file.signatures().size());
+        std::string report;
+        int result = 0;
+        if (error && kind == Report::pdf) {
+            result = error;
+        } else if (count == 0) {
+            result = none;
+            report = countText(count) + nothingToCheck;
+        } else if (index >= count) {
+            result = noSuchSignature;
+            report = countText(count) + " Signaturindex zu hoch (" + std::to_string(index) +
+                     ") ( 0 - GetNumSign() ).\r\n" + nothingToCheck;
+        } else {
+            result = checkSignature(file, index, options, kind, report);
+        }
+        if (buffer) api::copyText(report, buffer, cordelapi_room::report);
+        return result;
+    });
 }
 
 }
@@ -150,22 +152,24 @@ int CheckSignatureExt(const char* path, int signatureIndex, uint32_t checks, uin
 
 int CheckSignatures(const char* path, uint32_t checks, uint32_t revocation, const char* revocationLocation,
                     char* report) {
-    CPdfSignedFile file(textOf(path));
-    const int error = file.error();
-    const int count = static_cast<int>(file.signatures().size());
-    const auto options = checkOptions(checks, revocation, revocationLocation);
-    int result = error ? error : count ? 0 : none;
-    std::string text = error ? "" : countText(count) + (count ? "" : nothingToCheck);
-    for (int i = 0; i < count; ++i) {
-        std::string one;
-        const int found = checkSignature(file, i, options, Report::pdf, one);
-        // Findings add up; the bits of an error are none.
-        if (!api::isError(result)) result = api::isError(found) ? found : result | found;
-        text += one;
-    }
-    const auto room = cordelapi_room::report * (static_cast<size_t>(count) + 1);
-    if (report) api::copyText(text, report, room);
-    CPdfSignedFile::Forget();
-    return result;
+    return api::guarded("CheckSignatures", PdfError::unreadable, [&]() -> int {
+        CPdfSignedFile file(textOf(path));
+        const int error = file.error();
+        const int count = static_cast<int>(file.signatures().size());
+        const auto options = checkOptions(checks, revocation, revocationLocation);
+        int result = error ? error : count ? 0 : none;
+        std::string text = error ? "" : countText(count) + (count ? "" : nothingToCheck);
+        for (int i = 0; i < count; ++i) {
+            std::string one;
+            const int found = checkSignature(file, i, options, Report::pdf, one);
+            // Findings add up; the bits of an error are none.
+            if (!api::isError(result)) result = api::isError(found) ? found : result | found;
+            text += one;
+        }
+        const auto room = cordelapi_room::report * (static_cast<size_t>(count) + 1);
+        if (report) api::copyText(text, report, room);
+        CPdfSignedFile::Forget();
+        return result;
+    });
 }
 API_ALIAS(CheckSignatures);

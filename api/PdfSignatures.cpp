@@ -13,6 +13,7 @@
 #include "platform/Time.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <strings.h>
 
@@ -64,104 +65,134 @@ void copyCertificateField(const std::optional<CordelCrypto::CCertRecord>& certif
 }
 
 int GetNumSignature(const char* path) {
-    return CPdfInfo::GetNumSignature(textOf(path));
+    return api::guarded("GetNumSignature", PdfError::unreadable,
+                        [&]() -> int { return CPdfInfo::GetNumSignature(textOf(path)); });
 }
 API_ALIAS(GetNumSignature);
 
 int GetSignatureField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
-    const auto* name = std::ranges::find(fieldNames, textOf(field));
-    if (name == std::end(fieldNames) || !length) return 0;
-    const auto code = static_cast<CPdf::SignatureField>(name - fieldNames + CPdf::REASON);
-    std::string value;
-    const int result = CPdfInfo::GetSignatureField(textOf(path), signatureIndex, code, value);
-    if (text && *length > 0) api::copyText(value, text, static_cast<size_t>(*length));
-    *length = static_cast<int>(value.size()) + 1;
-    return result;
+    return api::guarded("GetSignatureField", PdfError::unreadable, [&]() -> int {
+        const auto* name = std::ranges::find(fieldNames, textOf(field));
+        if (name == std::end(fieldNames) || !length) return 0;
+        const auto code = static_cast<CPdf::SignatureField>(name - fieldNames + CPdf::REASON);
+        std::string value;
+        const int result = CPdfInfo::GetSignatureField(textOf(path), signatureIndex, code, value);
+        const int room = std::exchange(*length, static_cast<int>(value.size()) + 1);
+        if (text && room <= 0) return PdfError::badArgument;
+        if (text) api::copyText(value, text, static_cast<size_t>(room));
+        return result;
+    });
 }
 API_ALIAS(GetSignatureField);
 
 int GetSignatureBlob(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
-    std::string bytes;
-    const int result = CPdfDoc::GetSignatureBlob(textOf(path), signatureIndex, bytes);
-    return deliver(result, bytes, data, length, PdfError::badRanges);
+    return api::guarded("GetSignatureBlob", PdfError::unreadable, [&]() -> int {
+        std::string bytes;
+        const int result = CPdfDoc::GetSignatureBlob(textOf(path), signatureIndex, bytes);
+        return deliver(result, bytes, data, length, PdfError::badRanges);
+    });
 }
 
 int GetSignaturePKCS7(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
-    Bytes message;
-    const int result = readContents(path, signatureIndex, message);
-    return deliver(result, platform::textOf(message), data, length, PdfError::badContents);
+    return api::guarded("GetSignaturePKCS7", PdfError::unreadable, [&]() -> int {
+        Bytes message;
+        const int result = readContents(path, signatureIndex, message);
+        return deliver(result, platform::textOf(message), data, length, PdfError::badContents);
+    });
 }
 
 int GetSignaturePKCS1(const char* path, int signatureIndex, unsigned char* data, uint64_t* length) {
-    std::string value;
-    const int result = CPdfDoc::GetSignPKCS1(textOf(path), signatureIndex, value);
-    return deliver(result, value, data, length, PdfError::noPkcs1Value);
+    return api::guarded("GetSignaturePKCS1", PdfError::unreadable, [&]() -> int {
+        std::string value;
+        const int result = CPdfDoc::GetSignPKCS1(textOf(path), signatureIndex, value);
+        return deliver(result, value, data, length, PdfError::noPkcs1Value);
+    });
 }
 
 int GetSignaturePKCS1CertNum(const char* path, int signatureIndex) {
-    return CPdfDoc::GetSignPKCS1CertNum(textOf(path), signatureIndex);
+    return api::guarded("GetSignaturePKCS1CertNum", PdfError::unreadable,
+                        [&]() -> int { return CPdfDoc::GetSignPKCS1CertNum(textOf(path), signatureIndex); });
 }
 
 int GetSignaturePKCS1Cert(const char* path, int signatureIndex, int certIndex, unsigned char* data,
                           uint64_t* length) {
-    std::string certificate;
-    const int result = CPdfDoc::GetSignPKCS1Cert(textOf(path), signatureIndex, certIndex, certificate);
-    return deliver(result, certificate, data, length, PdfError::noPkcs1Value);
+    return api::guarded("GetSignaturePKCS1Cert", PdfError::unreadable, [&]() -> int {
+        std::string certificate;
+        const int result = CPdfDoc::GetSignPKCS1Cert(textOf(path), signatureIndex, certIndex, certificate);
+        return deliver(result, certificate, data, length, PdfError::noPkcs1Value);
+    });
 }
 
 int GetSignatureCertField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
-    std::string subFilter;
-    if (signatureIndex >= 0) {
-        CPdfInfo::GetSignatureField(textOf(path), signatureIndex, CPdf::SUBFILTER, subFilter);
-    }
-    if (strcasecmp(subFilter.c_str(), "/adbe.x509.rsa_sha1") == 0) {
-        std::string certificate;
-        CPdfInfo::GetSignatureField(textOf(path), signatureIndex, CPdf::CERT, certificate);
-        copyCertificateField(CCertHandler::GetEntry(CTokHelp::hexToBin(certificate)), field, text, length);
+    return api::guarded("GetSignatureCertField", PdfError::unreadable, [&]() -> int {
+        std::string subFilter;
+        if (signatureIndex >= 0) {
+            CPdfInfo::GetSignatureField(textOf(path), signatureIndex, CPdf::SUBFILTER, subFilter);
+        }
+        if (strcasecmp(subFilter.c_str(), "/adbe.x509.rsa_sha1") == 0) {
+            std::string certificate;
+            CPdfInfo::GetSignatureField(textOf(path), signatureIndex, CPdf::CERT, certificate);
+            copyCertificateField(CCertHandler::GetEntry(CTokHelp::hexToBin(certificate)), field, text,
+                                 length);
+            return 0;
+        }
+        Bytes message;
+        if (const int result = readMessage(path, signatureIndex, message)) return result;
+        api::copySignerField(message, field, text, length);
         return 0;
-    }
-    Bytes message;
-    if (const int result = readMessage(path, signatureIndex, message)) return result;
-    api::copySignerField(message, field, text, length);
-    return 0;
+    });
 }
 API_ALIAS(GetSignatureCertField);
 
 int GetSignatureCertChainField(const char* path, int signatureIndex, const char* field, char* text,
                                int* length, int chainIndex) {
-    Bytes message;
-    if (const int result = readMessage(path, signatureIndex, message)) return result;
-    copyCertificateField(CCertHandler::GetCertFromPKCS7Chain(message, chainIndex), field, text, length);
-    return 0;
+    return api::guarded("GetSignatureCertChainField", PdfError::unreadable, [&]() -> int {
+        Bytes message;
+        if (const int result = readMessage(path, signatureIndex, message)) return result;
+        copyCertificateField(CCertHandler::GetCertFromPKCS7Chain(message, chainIndex), field, text, length);
+        return 0;
+    });
 }
-API_ALIAS(GetSignatureCertChainField);
+
+// The older form of it has always told of the signer.
+int GetSignatureCertChainFieldA(const char* path, int signatureIndex, const char* field, char* text,
+                                int* length, int) {
+    return GetSignatureCertField(path, signatureIndex, field, text, length);
+}
 
 int GetSignatureCertChainSize(const char* path, int signatureIndex) {
-    Bytes message;
-    const int result = readMessage(path, signatureIndex, message);
-    return result ? result : CPKCS7::GetCertChainSize(message);
+    return api::guarded("GetSignatureCertChainSize", PdfError::unreadable, [&]() -> int {
+        Bytes message;
+        const int result = readMessage(path, signatureIndex, message);
+        return result ? result : CPKCS7::GetCertChainSize(message);
+    });
 }
 API_ALIAS(GetSignatureCertChainSize);
 
 int GetTsrCertField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
-    if (signatureIndex != -1) return GetSignatureCertField(path, signatureIndex, field, text, length);
-    Bytes response;
-    if (const int result = readMessage(path, signatureIndex, response)) return result;
-    const ByteView token = CPKCS7::FindTimestamp(response);
-    if (token.empty()) return api::noTimestamp;
-    api::copySignerField(token, field, text, length);
-    return 0;
+    return api::guarded("GetTsrCertField", PdfError::unreadable, [&]() -> int {
+        if (signatureIndex != -1) return GetSignatureCertField(path, signatureIndex, field, text, length);
+        Bytes response;
+        if (const int result = readMessage(path, signatureIndex, response)) return result;
+        const ByteView token = CPKCS7::FindTimestamp(response);
+        if (token.empty()) return api::noTimestamp;
+        api::copySignerField(token, field, text, length);
+        return 0;
+    });
 }
 
 int IsQualified(const char* path, int signatureIndex) {
-    Bytes message;
-    const int result = readMessage(path, signatureIndex, message);
-    return result ? result : CPKCS7::FindQualifiedSC(message);
+    return api::guarded("IsQualified", PdfError::unreadable, [&]() -> int {
+        Bytes message;
+        const int result = readMessage(path, signatureIndex, message);
+        return result ? result : CPKCS7::FindQualifiedSC(message);
+    });
 }
 API_ALIAS(IsQualified);
 
 int Is_PDFVerifiable(const char* path) {
-    return path ? CPdfInfo::CheckEncryption(path) : 1;
+    return api::guarded("Is_PDFVerifiable", PdfError::unreadable,
+                        [&]() -> int { return path ? CPdfInfo::CheckEncryption(path) : 1; });
 }
 
 int convertPDFTime(const char* date, timeb* time) {

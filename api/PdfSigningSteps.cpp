@@ -1,7 +1,10 @@
 // PDF signing in steps, for signature values and time stamps that are made elsewhere.
 
 #include "crypto/CertHandler.h"
+#include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
+#include "crypto/TimeStamp.h"
+#include "crypto/VerifyMsg.h"
 #include "flat/Border.h"
 #include "flat/PdfSigning.h"
 #include "pdf/PdfError.h"
@@ -9,7 +12,6 @@
 #include "platform/Cms.h"
 #include "platform/Files.h"
 
-using api::logger;
 using api::textOf;
 using CordelCrypto::CCertHandler;
 using CordelCrypto::CSignMessage;
@@ -37,6 +39,16 @@ int copyDigest(platform::ByteView data, int hashAlgorithm, unsigned char* digest
                : PdfError::badArgument;
 }
 
+bool isTimestampOf(platform::ByteView message, platform::ByteView token) {
+    using CordelCrypto::CPKCS7;
+    const auto info = CPKCS7::IsTimestamp(token) ? CPKCS7::GetData(token) : std::nullopt;
+    const auto signature = CPKCS7::GetSignatureBlob(message, 0, true);
+    if (!info || !signature) return false;
+    const int algorithm = CordelCrypto::CTimeStamp::getTimeStampHashAlgo(*info);
+    const auto hash = CordelCrypto::CHash::calculateHashBin(*signature, algorithm);
+    return !hash.empty() && CordelCrypto::CVerifyMsg::CheckTSRHash(token, hash, {}) == 0;
+}
+
 }
 
 int SignPDFDocument_FernSig_Step1(const char* inputPath, const char* outputPath, int page, int anchor, int x,
@@ -46,97 +58,103 @@ int SignPDFDocument_FernSig_Step1(const char* inputPath, const char* outputPath,
                                   const FormfieldInfo_tag* fields, int fieldCount, int showAdobeLayer,
                                   int background, const char* backgroundPath, int lockAction,
                                   bool ignoreTransparency, const char* contact) {
-    platform::LogScope scope(logger, "SignPDFDocument_FernSig_Step1");
-    auto job = api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, reason,
-                                      location, signerName, date, showAdobeLayer, background, backgroundPath,
-                                      fields, fieldCount, lockAction, ignoreTransparency, contact);
-    job.signer = CCertHandler::GetSigner(certIndex, false);
-    // Here a location that is too long is told before a reason.
-    if (job.signature.location.size() > api::PdfSigning::maxText)
-        return scope.result(api::PdfSigning::locationTooLong);
-    if (int result = job.complete()) return scope.result(result);
-    job.signature.reservedSize = reservedSize;
-    CPdfSign signer;
-    int result = signer.SignPDFFile(textOf(inputPath), job.signature);
-    if (!result && !platform::writeFile(textOf(outputPath), platform::bytesOf(signer.GetPreparedBytes())))
-        return scope.result(PdfError::notWritten);
-    if (insertionOffset) *insertionOffset = static_cast<uint32_t>(signer.GetContentsPosition());
-    return scope.result(result);
+    return api::guarded("SignPDFDocument_FernSig_Step1", api::noMemory, [&]() -> int {
+        auto job =
+            api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, reason, location,
+                                   signerName, date, showAdobeLayer, background, backgroundPath, fields,
+                                   fieldCount, lockAction, ignoreTransparency, contact);
+        job.signer = CCertHandler::GetSigner(certIndex, false);
+        // Here a location that is too long is told before a reason.
+        if (job.signature.location.size() > api::PdfSigning::maxText) return api::PdfSigning::locationTooLong;
+        if (int result = job.complete()) return result;
+        job.signature.reservedSize = reservedSize;
+        CPdfSign signer;
+        int result = signer.SignPDFFile(textOf(inputPath), job.signature);
+        if (!result && !platform::writeFile(textOf(outputPath), platform::bytesOf(signer.GetPreparedBytes())))
+            return PdfError::notWritten;
+        if (insertionOffset) *insertionOffset = static_cast<uint32_t>(signer.GetContentsPosition());
+        return result;
+    });
 }
 API_ALIAS(SignPDFDocument_FernSig_Step1);
 
 int SignPDFDocument_FernSig_Step2(const char* path, uint32_t insertionOffset, uint32_t reservedSize,
                                   uint32_t signatureLength, const unsigned char* signature) {
-    platform::LogScope scope(logger, "SignPDFDocument_FernSig_Step2");
-    const auto document = platform::readFile(textOf(path));
-    if (!document) return scope.result(api::notReadable);
-    const auto value = api::view(signature, signatureLength);
-    const auto contents = CPdfSign::buildSignContent(value, reservedSize);
-    if (value.empty() || contents.empty() || insertionOffset > document->size())
-        return scope.result(PdfError::notWritten);
+    return api::guarded("SignPDFDocument_FernSig_Step2", api::noMemory, [&]() -> int {
+        const auto document = platform::readFile(textOf(path));
+        if (!document) return api::notReadable;
+        const auto value = api::view(signature, signatureLength);
+        const auto contents = CPdfSign::buildSignContent(value, reservedSize);
+        if (value.empty() || contents.empty() || insertionOffset > document->size())
+            return PdfError::notWritten;
 
-    const auto text = platform::textOf(*document);
-    platform::PendingFile file(path);
-    file.write(text.substr(0, insertionOffset));
-    file.write(contents);
-    file.write(text.substr(insertionOffset));
-    return scope.result(file.commit() ? 0 : PdfError::notWritten);
+        const auto text = platform::textOf(*document);
+        platform::PendingFile file(path);
+        file.write(text.substr(0, insertionOffset));
+        file.write(contents);
+        file.write(text.substr(insertionOffset));
+        return file.commit() ? 0 : PdfError::notWritten;
+    });
 }
 API_ALIAS(SignPDFDocument_FernSig_Step2);
 
 int GetNewPDFHashValue(const char* path, const char* reason, const char* location, const char* signerName,
                        const char* date, int hashAlgorithm, unsigned char* digest, uint32_t reservedSize) {
-    platform::LogScope scope(logger, "GetNewPDFHashValue");
-    CPdfSign signer;
-    if (int result = prepare(signer, path, -1, reason, location, signerName, date, reservedSize))
-        return scope.result(result);
-    return scope.result(copyDigest(platform::bytesOf(signer.GetPreparedBytes()), hashAlgorithm, digest));
+    return api::guarded("GetNewPDFHashValue", api::noMemory, [&]() -> int {
+        CPdfSign signer;
+        if (int result = prepare(signer, path, -1, reason, location, signerName, date, reservedSize))
+            return result;
+        return copyDigest(platform::bytesOf(signer.GetPreparedBytes()), hashAlgorithm, digest);
+    });
 }
 API_ALIAS(GetNewPDFHashValue);
 
 int GetPDFSignature(const char* path, int certIndex, const char* reason, const char* location,
                     const char* signerName, const char* date, unsigned char* signature, uint32_t reservedSize,
                     unsigned char* digest, int hashAlgorithm) {
-    platform::LogScope scope(logger, "GetPDFSignature");
-    CPdfSign signer;
-    if (int result = prepare(signer, path, certIndex, reason, location, signerName, date, reservedSize))
-        return scope.result(result);
-    CSignMessage::setCAdES_Level(1);
-    platform::Bytes value;
-    const auto prepared = platform::bytesOf(signer.GetPreparedBytes());
-    if (CSignMessage::SignBlob(prepared, CCertHandler::GetSigner(certIndex), api::signOptions(hashAlgorithm),
-                               value))
-        return scope.result(CSignMessage::notSigned);
-    uint32_t length = 0;
-    if (!api::copyBytes(value, signature, &length, reservedSize)) return scope.result(PdfError::notWritten);
-    const auto signatureValue = CordelCrypto::CPKCS7::GetSignatureBlob(value, 0, true);
-    return scope.result(signatureValue ? copyDigest(*signatureValue, hashAlgorithm, digest)
-                                       : CSignMessage::notSigned);
+    return api::guarded("GetPDFSignature", api::noMemory, [&]() -> int {
+        CPdfSign signer;
+        if (int result = prepare(signer, path, certIndex, reason, location, signerName, date, reservedSize))
+            return result;
+        CSignMessage::setCAdES_Level(1);
+        platform::Bytes value;
+        const auto prepared = platform::bytesOf(signer.GetPreparedBytes());
+        if (CSignMessage::SignBlob(prepared, CCertHandler::GetSigner(certIndex),
+                                   api::signOptions(hashAlgorithm), value))
+            return CSignMessage::notSigned;
+        uint32_t length = 0;
+        if (!api::copyBytes(value, signature, &length, reservedSize)) return PdfError::notWritten;
+        const auto signatureValue = CordelCrypto::CPKCS7::GetSignatureBlob(value, 0, true);
+        return signatureValue ? copyDigest(*signatureValue, hashAlgorithm, digest) : CSignMessage::notSigned;
+    });
 }
 
 int MergeTimestamp(const char* inputPath, const char* outputPath, int certIndex, const char* reason,
                    const char* location, const char* signerName, const char* date, unsigned char* signature,
                    uint32_t reservedSize, const unsigned char* token, int tokenLength) {
-    platform::LogScope scope(logger, "MergeTimestamp");
-    CPdfSign signer;
-    if (int result = prepare(signer, inputPath, certIndex, reason, location, signerName, date, reservedSize))
-        return scope.result(result);
-    size_t needed = 0;
-    if (CSignMessage::SignBlobForLength({}, CCertHandler::GetSigner(certIndex, false), api::signOptions(),
-                                        needed))
-        return scope.result(badCertificate);
+    return api::guarded("MergeTimestamp", api::noMemory, [&]() -> int {
+        CPdfSign signer;
+        if (int result =
+                prepare(signer, inputPath, certIndex, reason, location, signerName, date, reservedSize))
+            return result;
+        size_t needed = 0;
+        if (CSignMessage::SignBlobForLength({}, CCertHandler::GetSigner(certIndex, false), api::signOptions(),
+                                            needed))
+            return badCertificate;
 
-    const auto given = api::view(signature, reservedSize);
-    const auto message = given.first(CPdfHelper::getSeqLength(platform::textOf(given)));
-    platform::Bytes value(message.begin(), message.end());
-    // Another date or text than the signature was made with gives another document.
-    const auto read = platform::readCms(value);
-    if (!read || !CordelCrypto::CPKCS7::FitsContent(*read, platform::bytesOf(signer.GetPreparedBytes())))
-        return scope.result(CSignMessage::noSignature);
-    const auto stamp = api::view(token, static_cast<size_t>(std::max(tokenLength, 0)));
-    if (!CordelCrypto::CPKCS7::AddTimeStamp(value, stamp)) return scope.result(CSignMessage::noSignature);
-    uint32_t length = 0;
-    if (!api::copyBytes(value, signature, &length, reservedSize)) return scope.result(PdfError::notWritten);
-    return scope.result(signer.SaveSignature(textOf(outputPath), value));
+        const auto given = api::view(signature, reservedSize);
+        const auto message = given.first(CPdfHelper::getSeqLength(platform::textOf(given)));
+        platform::Bytes value(message.begin(), message.end());
+        // Another date or text than the signature was made with gives another document.
+        const auto read = platform::readCms(value);
+        if (!read || !CordelCrypto::CPKCS7::FitsContent(*read, platform::bytesOf(signer.GetPreparedBytes())))
+            return CSignMessage::noSignature;
+        const auto stamp = api::view(token, static_cast<size_t>(std::max(tokenLength, 0)));
+        if (!isTimestampOf(value, stamp) || !CordelCrypto::CPKCS7::AddTimeStamp(value, stamp))
+            return CSignMessage::noSignature;
+        uint32_t length = 0;
+        if (!api::copyBytes(value, signature, &length, reservedSize)) return PdfError::notWritten;
+        return signer.SaveSignature(textOf(outputPath), value);
+    });
 }
 API_ALIAS(MergeTimestamp);

@@ -49,14 +49,12 @@ int PKCS7_Verify(const unsigned char* message, uint32_t length) {
 
 int PKCS7_isPkcs7mFile(const char* path) {
     constexpr int noContent = -22;
-    auto file = platform::readFile(api::textOf(path));
-    if (!file) return api::notReadable;
-    return CPKCS7::isEnveloped(*file) ? 0 : noContent;
+    if (!platform::isReadable(api::textOf(path))) return api::notReadable;
+    return CPKCS7::isEnveloped(platform::MappedFile(api::textOf(path)).view()) ? 0 : noContent;
 }
 
 int PKCS7_isTimestampFile(const char* path) {
-    auto file = platform::readFile(api::textOf(path));
-    return file && CPKCS7::IsTimestamp(*file) ? 0 : -1;
+    return CPKCS7::IsTimestamp(platform::MappedFile(api::textOf(path)).view()) ? 0 : -1;
 }
 
 const unsigned char* GetHashFromPKCS1Signature(const unsigned char* signature, uint32_t signatureLength,

@@ -28,12 +28,14 @@ void clear(char* report) {
 
 int checkDetached(const char* dataPath, const char* signaturePath, const CVerifyMsg::Options& options,
                   Report kind, char* report) {
-    clear(report);
-    const auto data = platform::readFile(textOf(dataPath));
-    if (!data) return noData;
-    const auto signature = platform::readFile(textOf(signaturePath));
-    if (!signature) return noSignatureFile;
-    return api::report(kind, CVerifyMsg::CheckSign(*signature, *data, options), report);
+    return api::guarded("checkDetached", noData, [&]() -> int {
+        clear(report);
+        if (!platform::isReadable(textOf(dataPath))) return noData;
+        const platform::MappedFile data(textOf(dataPath));
+        const auto signature = platform::readFile(textOf(signaturePath));
+        if (!signature) return noSignatureFile;
+        return api::report(kind, CVerifyMsg::CheckSign(*signature, data.view(), options), report);
+    });
 }
 
 }
@@ -55,28 +57,32 @@ int CheckDetachedSignatureExt(const char* dataPath, const char* signaturePath, u
 
 int CheckEnvelopedSignatureExt(const char* signaturePath, uint32_t checks, uint32_t revocation,
                                const char* revocationLocation, char* report, int validityModel) {
-    clear(report);
-    const auto signature = platform::readFile(textOf(signaturePath));
-    if (!signature) return noSignatureFile;
-    if (!CPKCS7::isEnveloped(*signature)) return api::noContent;
-    const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
-    return api::report(Report::detachedExt, CVerifyMsg::CheckSign(*signature, {}, options), report);
+    return api::guarded("CheckEnvelopedSignatureExt", noSignatureFile, [&]() -> int {
+        clear(report);
+        if (!platform::isReadable(textOf(signaturePath))) return noSignatureFile;
+        const platform::MappedFile signature(textOf(signaturePath));
+        if (!CPKCS7::isEnveloped(signature.view())) return api::noContent;
+        const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
+        return api::report(Report::detachedExt, CVerifyMsg::CheckSign(signature.view(), {}, options), report);
+    });
 }
 
 int CheckTsrExt(const char* dataPath, const char* responsePath, uint32_t checks, uint32_t revocation,
                 const char* revocationLocation, char* report, int validityModel) {
-    clear(report);
-    if (!platform::isReadable(textOf(dataPath))) return noStampedFile;
-    const auto response = platform::readFile(textOf(responsePath));
-    if (!response) return noTimestampFile;
-    const auto token = CPKCS7::FindTimestamp(*response);
-    if (token.empty()) return api::noTimestamp;
-    const auto tstInfo = CPKCS7::GetData(token);
-    if (!tstInfo || tstInfo->empty()) return api::noContent;
+    return api::guarded("CheckTsrExt", noTimestampFile, [&]() -> int {
+        clear(report);
+        if (!platform::isReadable(textOf(dataPath))) return noStampedFile;
+        const auto response = platform::readFile(textOf(responsePath));
+        if (!response) return noTimestampFile;
+        const auto token = CPKCS7::FindTimestamp(*response);
+        if (token.empty()) return api::noTimestamp;
+        const auto tstInfo = CPKCS7::GetData(token);
+        if (!tstInfo || tstInfo->empty()) return api::noContent;
 
-    const int named = CordelCrypto::CTimeStamp::getTimeStampHashAlgo(*tstInfo);
-    const auto hash = CHash::hashFile(textOf(dataPath), named ? named : HashNumber::sha256);
-    if (!hash) return noStampedFile;
-    const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
-    return api::report(Report::timestamp, CVerifyMsg::CheckTSRHash(token, *hash, options), report);
+        const int named = CordelCrypto::CTimeStamp::getTimeStampHashAlgo(*tstInfo);
+        const auto hash = CHash::hashFile(textOf(dataPath), named ? named : HashNumber::sha256);
+        if (!hash) return noStampedFile;
+        const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
+        return api::report(Report::timestamp, CVerifyMsg::CheckTSRHash(token, *hash, options), report);
+    });
 }

@@ -11,7 +11,7 @@
 
 #include <memory>
 
-using api::logger;
+using api::guarded;
 using api::textOf;
 
 namespace {
@@ -21,8 +21,8 @@ constexpr int noRoom = -10102;
 constexpr int noSignature = -10300;
 constexpr int noSuchSignature = -10301;
 
-// Callers take signatures one by one, in several calls each, so the file stays in memory until it changes,
-// another one is asked for or cleanupTiff ends it.
+// Callers take signatures one by one, in several calls each, so the directories stay in memory until the file
+// changes, another one is asked for or cleanupTiff ends it.
 struct Opened {
     platform::FileFacts facts;
     CTiff tiff;  // its tag is the path
@@ -87,49 +87,57 @@ int SignTIFFDocument(const char* inputPath, const char* outputPath, int certInde
 
 int CheckTiffSignature(const char* path, int signatureIndex, uint32_t checks, uint32_t revocation,
                        const char* revocationLocation, char* report, int validityModel) {
-    platform::LogScope scope(logger, "CheckTiffSignature");
     if (report) *report = '\0';
-    platform::Bytes signature;
-    if (int error = readSignature(path, signatureIndex, signature)) return scope.result(error);
-    CPieces data;
-    if (int error = opened->tiff.getSignedData(static_cast<uint32_t>(signatureIndex), data))
-        return scope.result(error);
-    const auto options = api::checkOptions(checks, revocation, revocationLocation, validityModel);
-    const int result = CordelCrypto::CVerifyMsg::CheckSign(signature, data.joined(), options);
-    return scope.result(api::report(api::Report::detachedExt, result, report));
+    return guarded("CheckTiffSignature", CTiff::unreadable, [&] {
+        platform::Bytes signature;
+        if (int error = readSignature(path, signatureIndex, signature)) return error;
+        CPieces data;
+        if (int error = opened->tiff.getSignedData(static_cast<uint32_t>(signatureIndex), data)) return error;
+        const auto options = api::checkOptions(checks, revocation, revocationLocation, validityModel);
+        const int result = CordelCrypto::CVerifyMsg::CheckSign(signature, data.joined(), options);
+        return api::report(api::Report::detachedExt, result, report);
+    });
 }
 
 int GetTiffCertField(const char* path, int signatureIndex, const char* field, char* text, int* length) {
     if (signatureIndex < 0) return noSignature;
-    platform::Bytes signature;
-    if (int error = readSignature(path, signatureIndex, signature)) return error;
-    api::copySignerField(signature, field, text, length);
-    return 0;
+    return guarded("GetTiffCertField", CTiff::unreadable, [&] {
+        platform::Bytes signature;
+        if (int error = readSignature(path, signatureIndex, signature)) return error;
+        api::copySignerField(signature, field, text, length);
+        return 0;
+    });
 }
 
 int GetTiffPageCount(const char* path) {
-    CTiff* tiff = nullptr;
-    const int error = openTiff(path, tiff);
-    return error ? error : static_cast<int>(tiff->GetPageCount());
+    return guarded("GetTiffPageCount", CTiff::unreadable, [&] {
+        CTiff* tiff = nullptr;
+        const int error = openTiff(path, tiff);
+        return error ? error : static_cast<int>(tiff->GetPageCount());
+    });
 }
 
 int GetTiffSignatureCount(const char* path) {
-    CTiff* tiff = nullptr;
-    const int error = openTiff(path, tiff);
-    return error ? error : tiff->getSignatureCount();
+    return guarded("GetTiffSignatureCount", CTiff::unreadable, [&] {
+        CTiff* tiff = nullptr;
+        const int error = openTiff(path, tiff);
+        return error ? error : tiff->getSignatureCount();
+    });
 }
 
 int getTiffSignature(const char* path, int signatureIndex, unsigned char* data, uint32_t* length) {
-    return copyOut(path, signatureIndex, &CTiff::getSignature, data, length);
+    return guarded("getTiffSignature", CTiff::unreadable,
+                   [&] { return copyOut(path, signatureIndex, &CTiff::getSignature, data, length); });
 }
 
 int getTiffSignedData(const char* path, int signatureIndex, char* data, uint32_t* length) {
-    return copyOut(path, signatureIndex, &CTiff::getSignedData, reinterpret_cast<uint8_t*>(data), length);
+    return guarded("getTiffSignedData", CTiff::unreadable, [&] {
+        return copyOut(path, signatureIndex, &CTiff::getSignedData, reinterpret_cast<uint8_t*>(data), length);
+    });
 }
 
 bool isValidTiff(const char* path) {
-    CTiff* tiff = nullptr;
-    return openTiff(path, tiff) == 0;
+    return GetTiffPageCount(path) >= 0;
 }
 
 int testTiff() {

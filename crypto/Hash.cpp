@@ -2,10 +2,10 @@
 
 #include "der/Asn1.h"
 #include "der/MessageDigest.h"
+#include "platform/Files.h"
 #include "platform/Log.h"
 
 #include <exception>
-#include <fstream>
 #include <iterator>
 
 namespace CordelCrypto {
@@ -40,12 +40,11 @@ platform::Bytes CHash::calculateHashBin(platform::ByteView data, int algorithm) 
 
 std::optional<platform::Bytes> CHash::hashFile(const std::string& path, int algorithm) {
     const auto digest = makeDigest(algorithm);
-    std::ifstream file(path, std::ios::binary);
-    if (!digest || !file) return {};
-    platform::Bytes block(1 << 20);
-    while (file.read(reinterpret_cast<char*>(block.data()), std::ssize(block)), file.gcount() > 0)
-        digest->AddData(platform::ByteView(block).first(static_cast<size_t>(file.gcount())));
-    if (file.bad()) return {};
+    const auto add = [&](platform::ByteView piece) {
+        digest->AddData(piece);
+        return true;
+    };
+    if (!digest || !platform::readPieces(path, add)) return {};
     return digest->finish();
 }
 

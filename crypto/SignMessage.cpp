@@ -49,27 +49,24 @@ ByteView certificateOf(const _ASN1_CERT_BLOB& link) {
 }
 
 bool prepare(CAsn1_Pkcs7& message, const Signer& signer, const SignOptions& options, HashAlg hash,
-             ByteView digest, ByteView content) {
+             ByteView digest) {
     CAsn1_SignatureInput input{.certificate = signer.certificate,
                                .scheme = schemeOf(signer),
                                .hash = hash,
                                .digest = digest,
                                .signingTime = options.signingTime.value_or(time(nullptr)),
                                .cadesLevel = cadesLevel};
-    if (options.enveloping) input.content = content;
     for (const _ASN1_CERT_BLOB& link : options.chain)
         if (!certificateOf(link).empty()) input.chain.push_back(certificateOf(link));
     return message.createSignedData(input);
 }
 
-// The content goes into the message if the options say so.
-int sign(HashAlg hash, ByteView digest, ByteView content, const Signer& signer, const SignOptions& options,
-         Bytes& signature) {
+// A detached signature over the content with this digest.
+int sign(HashAlg hash, ByteView digest, const Signer& signer, const SignOptions& options, Bytes& signature) {
     platform::LogScope scope(logger, "CSignMessage::SignBlob");
     if (signer.certificate.empty()) return scope.result(CSignMessage::noCertificate);
     CAsn1_Pkcs7 message;
-    if (!prepare(message, signer, options, hash, digest, content))
-        return scope.result(CSignMessage::noMessage);
+    if (!prepare(message, signer, options, hash, digest)) return scope.result(CSignMessage::noMessage);
 
     const Bytes toSign = platform::digest(hash, message.getSignedAttributes(0)->getSignedForm());
     const auto value = signer.key ? signer.key->sign(signer.padding, hash, toSign) : std::nullopt;
@@ -91,18 +88,34 @@ int signFile(const char* inputPath, const char* outputPath, const Signer& signer
     if (!inputPath || !outputPath) return CSignMessage::badPath;
     if (strlen(inputPath) > longestPath || strlen(outputPath) > longestPath) return CSignMessage::pathTooLong;
     if (platform::isSameFile(inputPath, outputPath)) return CSignMessage::samePath;
-    const auto content = platform::readFile(inputPath);
-    if (!content) return CSignMessage::notReadable;
-    if (content->empty()) return CSignMessage::emptyInput;
+    const HashAlg hash = CSignMessage::hashOf(options);
+    // Only a content that the message carries is held in memory.
+    std::optional<Bytes> content;
+    std::optional<platform::FileDigest> digest;
+    if (!options.enveloping)
+        digest = platform::digestFile(hash, inputPath);
+    else if ((content = platform::readFile(inputPath)))
+        digest.emplace(platform::digest(hash, *content), content->size());
+    if (!digest) return CSignMessage::notReadable;
+    if (digest->size == 0) return CSignMessage::emptyInput;
 
     Bytes signature;
-    if (CSignMessage::SignBlob(*content, signer, options, signature) != 0) return CSignMessage::notSigned;
+    if (sign(hash, digest->value, signer, options, signature) != 0) return CSignMessage::notSigned;
     if (!timestampUrl.empty()) {
         const size_t room = signature.size() + CSignMessage::timestampRoom;
         const int error = CSignMessage::addTimestamp(signature, room, options.hashAlgorithm);
         if (error) return error;
     }
-    return platform::writeFile(outputPath, signature) ? 0 : CSignMessage::notWritten;
+    platform::PendingFile output(outputPath);
+    if (content) {
+        const auto [before, after] = CAsn1_Pkcs7::enclose(signature, content->size());
+        output.write(before);
+        output.write(*content);
+        output.write(after);
+    } else {
+        output.write(signature);
+    }
+    return output.commit() ? 0 : CSignMessage::notWritten;
 }
 
 }  // namespace
@@ -119,15 +132,19 @@ void CSignMessage::setTSUrl(std::string url, std::string proxy) {
 int CSignMessage::SignBlob(ByteView data, const Signer& signer, const SignOptions& options,
                            Bytes& signature) {
     const HashAlg hash = hashOf(options);
-    return sign(hash, platform::digest(hash, data), data, signer, options, signature);
+    const int error = sign(hash, platform::digest(hash, data), signer, options, signature);
+    if (error || !options.enveloping) return error;
+    const auto [before, after] = CAsn1_Pkcs7::enclose(signature, data.size());
+    signature = before;
+    signature.insert(signature.end(), data.begin(), data.end());
+    signature.insert(signature.end(), after.begin(), after.end());
+    return 0;
 }
 
 int CSignMessage::SignPieces(std::span<const ByteView> pieces, const Signer& signer,
                              const SignOptions& options, Bytes& signature) {
     const HashAlg hash = hashOf(options);
-    SignOptions detached = options;
-    detached.enveloping = false;
-    return sign(hash, platform::digestPieces(hash, pieces), {}, signer, detached, signature);
+    return sign(hash, platform::digestPieces(hash, pieces), signer, options, signature);
 }
 
 int CSignMessage::SignBlobForLength(ByteView data, const Signer& signer, const SignOptions& options,
@@ -152,10 +169,15 @@ int CSignMessage::SignBlobForLength(ByteView data, const Signer& signer, const S
     }
 
     CAsn1_Pkcs7 message;
-    if (!prepare(message, signer, options, hash, Bytes(platform::digestSize(hash)), data))
+    if (!prepare(message, signer, options, hash, Bytes(platform::digestSize(hash))))
         return scope.result(noMessage);
     length = static_cast<size_t>(message.getLength());
-    if (!options.enveloping) lengths.emplace(std::move(inputs), length);
+    if (options.enveloping) {
+        const auto [before, after] = CAsn1_Pkcs7::enclose(message.getEncoding(), data.size());
+        length = before.size() + data.size() + after.size();
+    } else {
+        lengths.emplace(std::move(inputs), length);
+    }
     return scope.result(0);
 }
 

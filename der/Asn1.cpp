@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <stdexcept>
 #include <utility>
 
 namespace {
@@ -242,25 +243,32 @@ bool CASN1::getBool(const Cursor& boolean) {
     return !content.empty() && content[0] != 0;
 }
 
+std::vector<uint8_t> CASN1::encodeHeader(uint8_t identifier, uint64_t length, Lengths lengths) {
+    constexpr int mostOctets = 4;
+    if (length >> 8 * mostOctets) throw std::length_error("an element is too long");
+    std::vector<uint8_t> out;
+    out.reserve(2 + mostOctets);
+    const bool isConstructed = identifier == Sequence || identifier == Set;
+    out.push_back(isConstructed ? identifier | 0x20 : identifier);
+    if (length < 0x80) {
+        out.push_back(static_cast<uint8_t>(length));
+        return out;
+    }
+    const uint64_t step = lengths == Lengths::Der ? 256 : lengths == Lengths::Steps128 ? 128 : 255;
+    int octets = 1;
+    for (uint64_t rest = length / step; rest && octets < mostOctets; rest /= step) ++octets;
+    out.push_back(static_cast<uint8_t>(0x80 | octets));
+    while (octets--) out.push_back(static_cast<uint8_t>(length >> 8 * octets));
+    return out;
+}
+
 std::vector<uint8_t> CASN1::encodeElement(uint8_t identifier,
                                           std::initializer_list<std::span<const uint8_t>> parts,
                                           Lengths lengths) {
     size_t length = 0;
     for (const auto& part : parts) length += part.size();
-
-    std::vector<uint8_t> out;
-    out.reserve(length + 10);
-    const bool isConstructed = identifier == Sequence || identifier == Set;
-    out.push_back(isConstructed ? identifier | 0x20 : identifier);
-    if (length < 0x80) {
-        out.push_back(static_cast<uint8_t>(length));
-    } else {
-        const size_t step = lengths == Lengths::Der ? 256 : lengths == Lengths::Steps128 ? 128 : 255;
-        int octets = 1;
-        for (size_t rest = length / step; rest; rest /= step) ++octets;
-        out.push_back(static_cast<uint8_t>(0x80 | octets));
-        while (octets--) out.push_back(static_cast<uint8_t>(length >> 8 * octets));
-    }
+    std::vector<uint8_t> out = encodeHeader(identifier, length, lengths);
+    out.reserve(out.size() + length);
     for (const auto& part : parts) out.insert(out.end(), part.begin(), part.end());
     return out;
 }

@@ -136,6 +136,9 @@ public:
     static std::vector<uint8_t> encodeElement(uint8_t identifier,
                                               std::initializer_list<std::span<const uint8_t>> parts,
                                               Lengths lengths = Lengths::Der);
+    // Identifier and length octets, of which there are four at most: throws for content of 4 GiB and more.
+    static std::vector<uint8_t> encodeHeader(uint8_t identifier, uint64_t length,
+                                             Lengths lengths = Lengths::Der);
     static std::vector<uint8_t> encodeInt(int64_t value);
     static std::vector<uint8_t> encodeOctetString(std::span<const uint8_t> value) {
         return encodeElement(OctetString, {value});

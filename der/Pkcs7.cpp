@@ -126,10 +126,8 @@ bool CAsn1_Pkcs7::createSignedData(const CAsn1_SignatureInput& input) {
     CAsn1_SignerInfo signer(CAsn1_IssuerAndSerial(certificate), CAsn1_AlgoIdent(digest),
                             signedAttributes(input, certificate), std::move(*algorithm), placeholder(key));
     m_contentType.emplace("1.2.840.113549.1.7.2", "signedData");
-    m_signedData.emplace(
-        CAsn1_AlgoIdent(digest),
-        input.content ? CAsn1_ContentInfo::embedding(*input.content) : CAsn1_ContentInfo::detached(),
-        std::move(certificates), std::move(signer));
+    m_signedData.emplace(CAsn1_AlgoIdent(digest), CAsn1_ContentInfo::detached(), std::move(certificates),
+                         std::move(signer));
     return encode();
 }
 
@@ -139,4 +137,40 @@ void CAsn1_Pkcs7::setSignature(size_t signer, std::span<const uint8_t> value) {
     m_signedData->setSignerSignature(
         signer, info->isECDSA() ? CAsn1_OctetString::of(ecdsaSequence(value)) : CAsn1_OctetString::of(value));
     encode();
+}
+
+CAsn1_Pkcs7::Enclosure CAsn1_Pkcs7::enclose(std::span<const uint8_t> message, uint64_t contentLength) {
+    CASN1::Cursor c(message);
+    c.into();
+    const auto messageType = c.element();
+    c.next();
+    c.into();
+    const uint8_t* const end = c.end();
+    c.into();  // version
+    const uint8_t* const begin = c.data();
+    c.next();  // digest algorithms
+    c.next();
+    CASN1::Cursor contentType = c;
+    contentType.into();
+
+    // From the inside out: each header counts all that stands within it.
+    Enclosure around{.before = {}, .after = {c.end(), end}};
+    auto& before = around.before;
+    const auto put = [&](std::span<const uint8_t> part) {
+        before.insert(before.begin(), part.begin(), part.end());
+    };
+    const auto wrap = [&](uint8_t identifier, size_t behind = 0) {
+        put(CASN1::encodeHeader(identifier, before.size() + contentLength + behind,
+                                CASN1::Lengths::Steps128));
+    };
+    wrap(CASN1::OctetString);
+    wrap(0xA0);
+    put(contentType.element());
+    wrap(CASN1::Sequence);
+    put({begin, c.data()});
+    for (const uint8_t identifier : {uint8_t(CASN1::Sequence), uint8_t(0xA0)})
+        wrap(identifier, around.after.size());
+    put(messageType);
+    wrap(CASN1::Sequence, around.after.size());
+    return around;
 }

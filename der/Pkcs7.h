@@ -13,10 +13,9 @@ struct CAsn1_SignatureInput {
     std::span<const uint8_t> certificate = {};
     CASN1::SignatureScheme scheme = CASN1::SA_RSA;
     platform::HashAlg hash = platform::HashAlg::sha256;
-    std::span<const uint8_t> digest = {};                  // of the content
-    std::optional<std::span<const uint8_t>> content = {};  // to be carried along; none: detached
-    int64_t signingTime = 0;                               // seconds since 1970
-    int cadesLevel = 2;  // 1: without signingTime, 5: without the certificate's hash
+    std::span<const uint8_t> digest = {};  // of the content
+    int64_t signingTime = 0;               // seconds since 1970
+    int cadesLevel = 2;                    // 1: without signingTime, 5: without the certificate's hash
     std::vector<std::span<const uint8_t>> chain = {};  // certificates beside the signer's own
 };
 
@@ -44,6 +43,13 @@ public:
     bool createSignedData(const CAsn1_SignatureInput& input);
     // An ECDSA value comes as keys and cards give it: its two numbers side by side, of equal length.
     void setSignature(size_t signer, std::span<const uint8_t> value);
+
+    // What stands around the content when a message with a detached signature is to carry it. So a large
+    // content needs to be copied nowhere.
+    struct Enclosure {
+        std::vector<uint8_t> before, after;
+    };
+    static Enclosure enclose(std::span<const uint8_t> message, uint64_t contentLength);
 
 private:
     std::optional<CAsn1_Oid> m_contentType;

@@ -26,13 +26,6 @@ CAsn1_ContentInfo CAsn1_ContentInfo::detached() {
         CASN1::encodeElement(CASN1::Sequence, {dataType().getEncoding()}, Steps128)));
 }
 
-CAsn1_ContentInfo CAsn1_ContentInfo::embedding(std::span<const uint8_t> content) {
-    const auto octets = CASN1::encodeElement(CASN1::OctetString, {content}, Steps128);
-    const auto wrapped = CASN1::encodeElement(0xA0, {octets}, Steps128);
-    return CAsn1_ContentInfo(std::span<const uint8_t>(
-        CASN1::encodeElement(CASN1::Sequence, {dataType().getEncoding(), wrapped}, Steps128)));
-}
-
 bool CAsn1_ContentInfo::decode() {
     CASN1::Cursor c;
     if (!begin(c, CASN1::Sequence)) return false;

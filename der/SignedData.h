@@ -12,7 +12,6 @@ public:
         load(encoding);
     }
     static CAsn1_ContentInfo detached();
-    static CAsn1_ContentInfo embedding(std::span<const uint8_t> content);
     bool decode() override;
 
     std::string getContentType() const;           // OID

@@ -30,6 +30,12 @@ const char* hashOid(HashAlg);
 std::optional<HashAlg> hashAlgByOid(std::string_view oid);
 Bytes digest(HashAlg, ByteView data);
 Bytes digestPieces(HashAlg, std::span<const ByteView> pieces);  // as if they were one
+// Hashed as it is read, so its size doesn't matter. None when it can't be read.
+struct FileDigest {
+    Bytes value;
+    uint64_t size = 0;  // of the file
+};
+std::optional<FileDigest> digestFile(HashAlg, const std::filesystem::path& file);
 
 // We make PSS salts as long as the digest and accept any. An ECDSA value is r and s side by side, each as
 // long as the curve's order (ecdsa), or their DER sequence as messages and certificates carry it (ecdsaDer).

@@ -143,6 +143,19 @@ std::optional<Bytes> readFile(const Path& file, size_t limit) {
     return data;
 }
 
+MappedFile::MappedFile(const Path& file) {
+    const Descriptor in = openRegular(file);
+    struct stat facts;
+    if (in < 0 || ::fstat(in, &facts) != 0 || facts.st_size == 0) return;
+    const auto size = size_t(facts.st_size);
+    void* const start = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, in, 0);
+    if (start != MAP_FAILED) view_ = {static_cast<const uint8_t*>(start), size};
+}
+
+MappedFile::~MappedFile() {
+    if (!view_.empty()) ::munmap(const_cast<uint8_t*>(view_.data()), view_.size());
+}
+
 bool readPieces(const Path& file, const std::function<bool(ByteView)>& take) {
     const Descriptor in = openRegular(file);
     struct stat facts;

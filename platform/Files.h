@@ -22,6 +22,22 @@ using Path = std::filesystem::path;
 std::optional<Bytes> readFile(const Path& file, size_t limit = SIZE_MAX);
 // Hands over a regular file piece by piece, until `take` answers false.
 bool readPieces(const Path& file, const std::function<bool(ByteView)>& take);
+// A regular file that is read where it is looked at, so it takes no memory of its own. Empty when it can't be
+// read. Only for files that nobody shortens meanwhile: looking behind a new end ends the process.
+class MappedFile {
+public:
+    MappedFile() = default;
+    explicit MappedFile(const Path& file);
+    ~MappedFile();
+    MappedFile(const MappedFile&) = delete;
+    MappedFile& operator=(const MappedFile&) = delete;
+
+    ByteView view() const { return view_; }
+
+private:
+    ByteView view_;
+};
+
 // How many bytes two files have in common from their beginning. Costs no memory in step with them.
 uint64_t commonStart(const Path& a, const Path& b);
 

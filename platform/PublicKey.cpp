@@ -7,11 +7,13 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <mutex>
 #include <set>
 #include <string>
 #include <unordered_map>
 
+#include "platform/Files.h"
 #include "platform/RevocationList.h"
 #include "platform/Ssl.h"
 
@@ -67,13 +69,35 @@ Bytes digest(HashAlg alg, ByteView data) {
     return result;
 }
 
-Bytes digestPieces(HashAlg alg, std::span<const ByteView> pieces) {
+namespace {
+
+// Hashes what `feed` hands over piece by piece.
+Bytes digestOf(HashAlg alg, const std::function<void(const std::function<void(ByteView)>& add)>& feed) {
     Bytes result(digestSize(alg));
-    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+    const ssl::Owned<EVP_MD_CTX, EVP_MD_CTX_free> context(EVP_MD_CTX_new());
     EVP_DigestInit_ex(context.get(), ssl::method(alg), nullptr);
-    for (ByteView piece : pieces) EVP_DigestUpdate(context.get(), piece.data(), piece.size());
+    feed([&](ByteView piece) { EVP_DigestUpdate(context.get(), piece.data(), piece.size()); });
     EVP_DigestFinal_ex(context.get(), result.data(), nullptr);
     return result;
+}
+
+}
+
+Bytes digestPieces(HashAlg alg, std::span<const ByteView> pieces) {
+    return digestOf(alg, [&](const auto& add) { std::ranges::for_each(pieces, add); });
+}
+
+std::optional<FileDigest> digestFile(HashAlg alg, const std::filesystem::path& file) {
+    uint64_t size = 0;
+    bool whole = false;
+    Bytes value = digestOf(alg, [&](const auto& add) {
+        whole = readPieces(file, [&](ByteView piece) {
+            add(piece);
+            size += piece.size();
+            return true;
+        });
+    });
+    return whole ? std::optional(FileDigest{std::move(value), size}) : std::nullopt;
 }
 
 namespace ssl {

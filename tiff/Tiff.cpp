@@ -14,12 +14,8 @@ constexpr uint16_t magicNumber = 42;
 
 }
 
-CTiff::CTiff(const std::string& path) {
-    open([&] {
-        const auto facts = platform::fileFacts(path);
-        if (facts && facts->size > UINT32_MAX) throw std::runtime_error("the file is too large");
-        return platform::readFile(path).value_or(platform::Bytes());
-    });
+CTiff::CTiff(const std::string& path) : m_mapped(path) {
+    open(m_mapped.view());
 }
 
 CTiff::CTiff(std::istream* stream) {
@@ -28,16 +24,16 @@ CTiff::CTiff(std::istream* stream) {
         m_lastError = noStream;
         return;
     }
-    open([&] {
-        stream->clear();
-        stream->seekg(0);
-        return platform::Bytes(std::istreambuf_iterator<char>(*stream), {});
-    });
+    stream->clear();
+    stream->seekg(0);
+    m_read.assign(std::istreambuf_iterator<char>(*stream), {});
+    open(m_read);
 }
 
-void CTiff::open(const std::function<platform::Bytes()>& read) {
+void CTiff::open(platform::ByteView file) {
+    m_file = file;
     try {
-        m_file = read();
+        if (file.size() > UINT32_MAX) throw std::runtime_error("the file is too large");
         init();
     } catch (const std::exception& error) {
         logger.warn("caught unexpected exception:\r\n", error.what());

@@ -3,14 +3,13 @@
 #include "tiff/IFD.h"
 
 #include <deque>
-#include <functional>
 #include <istream>
 #include <optional>
 #include <string>
 
-// A TIFF file in memory, whose pages can carry a signature each. Opening never throws: a file that can't be
-// read leaves an error. From then on calls do nothing but mark the error as followed up.
-// Signatures count from 0 over the pages that have one.
+// A TIFF file whose pages can carry a signature each. Only its directories are kept in memory. Opening never
+// throws: a file that can't be read leaves an error. From then on calls do nothing but mark the error as
+// followed up. Signatures count from 0 over the pages that have one.
 class CTiff {
 public:
     static constexpr int unreadable = -10001;  // damaged, or 4 GiB and more
@@ -45,13 +44,15 @@ public:
     void writeTo(const std::string& path) const;
 
 private:
-    void open(const std::function<platform::Bytes()>& read);
+    void open(platform::ByteView file);
     void init();
     bool SkipAfterError();
     const CIFD* GetSignedPage(uint32_t index) const;
 
     std::string m_tag;
-    platform::Bytes m_file;
+    platform::MappedFile m_mapped;
+    platform::Bytes m_read;  // from a stream
+    platform::ByteView m_file;
     std::optional<CFileReader> m_reader;
     std::deque<CIFD> m_pages;
     bool m_valid = false;

@@ -52,6 +52,8 @@ TEST(PdfSignatureInspection, SaysWhatWasSignedByWhom) {
     char text[5];
     ASSERT_EQ(GetSignatureField(path.c_str(), 0, "LOCATION", text, &length), 0);
     EXPECT_STREQ(text, "K\xF6ln");
+    length = 0;
+    EXPECT_EQ(GetSignatureField(path.c_str(), 0, "LOCATION", text, &length), -1008);
     length = -7;
     EXPECT_EQ(GetSignatureField(path.c_str(), 0, "location", nullptr, &length), 0);
     EXPECT_EQ(length, -7);

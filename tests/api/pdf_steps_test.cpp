@@ -85,6 +85,16 @@ TEST(PdfSteps, TimestampIsFetchedByTheCaller) {
     EXPECT_EQ(MergeTimestamp(input.c_str(), output.c_str(), lab::rsa, "Other", "", "A", date,
                              signature.data(), room, token.data(), static_cast<int>(tokenLength)),
               -94);
+    // Neither a token for something else nor any other octets.
+    std::vector<unsigned char> foreign(room);
+    uint32_t foreignLength = room;
+    ASSERT_EQ(GetTimestampRFC3161(foreign.data(), 4, get().tsaUrl().c_str(), 1, foreign.data(),
+                                  &foreignLength, nullptr, nullptr),
+              0);
+    for (const uint32_t length : {foreignLength, 4u})
+        EXPECT_EQ(MergeTimestamp(input.c_str(), output.c_str(), lab::rsa, "", "", "A", date, signature.data(),
+                                 room, foreign.data(), static_cast<int>(length)),
+                  -94);
     ASSERT_EQ(MergeTimestamp(input.c_str(), output.c_str(), lab::rsa, "", "", "A", date, signature.data(),
                              room, token.data(), static_cast<int>(tokenLength)),
               0);

@@ -113,6 +113,7 @@ TEST(SignatureChecks, PdfOfEveryKind) {
         EXPECT_EQ(check(pdf).report, valid);
         EXPECT_EQ(check(changed(pdf)).result, "80000001");
         EXPECT_EQ(check(changed(pdf)).report, broken);
+        EXPECT_EQ(check(changed(pdf), 0).result, "80000001");  // whatever else is to be checked
     }
     const auto stamped = signedPdf("ETSI.RFC3161", "", stamp);
     EXPECT_EQ(check(stamped).result, "0");

@@ -119,6 +119,14 @@ CAsn1_Pkcs7 sign(EVP_PKEY* key, const Octets& certificate, CAsn1_SignatureInput 
     return message;
 }
 
+CAsn1_Pkcs7 withContent(const CAsn1_Pkcs7& message) {
+    const auto [before, after] = CAsn1_Pkcs7::enclose(message.getEncoding(), content.size());
+    Octets whole = before;
+    whole.insert(whole.end(), content.begin(), content.end());
+    whole.insert(whole.end(), after.begin(), after.end());
+    return CAsn1_Pkcs7(whole);
+}
+
 TEST(Pkcs7, SignaturesOfAllKeysVerify) {
     struct Case {
         Key key;
@@ -143,7 +151,7 @@ TEST(Pkcs7, SignaturesOfAllKeysVerify) {
                     EXPECT_EQ(verifies(message.getEncoding(), certificate, true), level != 5) << level;
                 }
                 const auto message =
-                    sign(each.key.get(), certificate, {.scheme = scheme, .hash = hash, .content = content});
+                    withContent(sign(each.key.get(), certificate, {.scheme = scheme, .hash = hash}));
                 EXPECT_TRUE(verifies(message.getEncoding(), certificate, false));
             }
         }
@@ -174,7 +182,7 @@ TEST(Pkcs7, RefusesWhatNobodyCouldVerify) {
 TEST(Pkcs7, ReadsWhatItWrote) {
     const Key key(EVP_EC_gen("P-256"));
     const Octets certificate = certify(key.get());
-    const auto written = sign(key.get(), certificate, {.scheme = CASN1::SA_ECDSA, .content = content});
+    const auto written = withContent(sign(key.get(), certificate, {.scheme = CASN1::SA_ECDSA}));
     CAsn1_Pkcs7 read(written.getEncoding());
     ASSERT_EQ(read.getError(), 0);
     EXPECT_EQ(read.getContentKind(), CAsn1_Pkcs7::Signed);
