@@ -46,4 +46,36 @@ wxString Text(const soci::row& row, const std::string& column) {
                                                    : wxString();
 }
 
+long long Connection::Execute(const std::string& statement, const std::vector<Value>& values) {
+    return Run(statement, values, {});
+}
+
+void Connection::Query(const std::string& statement, const std::vector<Value>& values,
+                       const std::function<void(const soci::row&)>& onRow) {
+    Run(statement, values, onRow);
+}
+
+long long Connection::Run(const std::string& text, const std::vector<Value>& values,
+                          const std::function<void(const soci::row&)>& onRow) {
+    const std::lock_guard lock(m_mutex);
+    if (!m_session) m_session = Open(m_dsn, m_user, m_password);
+    try {
+        soci::row row;
+        soci::statement statement(*m_session);
+        if (onRow) statement.exchange(soci::into(row));
+        for (const Value& value : values)
+            std::visit([&](const auto& bound) { statement.exchange(soci::use(bound)); }, value);
+        statement.alloc();
+        statement.prepare(text);
+        statement.define_and_bind();
+        bool found = statement.execute(true);
+        if (!onRow) return statement.get_affected_rows();
+        for (; found; found = statement.fetch()) onRow(row);
+        return 0;
+    } catch (...) {
+        m_session.reset();
+        throw;
+    }
+}
+
 }

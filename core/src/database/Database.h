@@ -5,8 +5,12 @@
 #include <wx/string.h>
 
 #include <exception>
+#include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
+#include <variant>
+#include <vector>
 
 namespace database {
 
@@ -22,5 +26,28 @@ std::string ErrorText(const std::exception& error);
 // Columns of a row, by whatever type the driver delivers them; NULL gives `missing` or an empty text.
 long long Integer(const soci::row& row, const std::string& column, long long missing = 0);
 wxString Text(const soci::row& row, const std::string& column);
+
+using Value = std::variant<long long, std::string>;
+
+// A data source for several threads. It may go away for a while: what is asked of it then throws, and the
+// next statement tries to reach it again.
+class Connection {
+public:
+    Connection(wxString dsn, wxString user, wxString password)
+        : m_dsn(std::move(dsn)), m_user(std::move(user)), m_password(std::move(password)) {}
+
+    // Binds the values to the parameters in their order. Tells how many rows were changed.
+    long long Execute(const std::string& statement, const std::vector<Value>& values = {});
+    void Query(const std::string& statement, const std::vector<Value>& values,
+               const std::function<void(const soci::row&)>& onRow);
+
+private:
+    long long Run(const std::string& statement, const std::vector<Value>& values,
+                  const std::function<void(const soci::row&)>& onRow);
+
+    const wxString m_dsn, m_user, m_password;
+    std::mutex m_mutex;
+    std::unique_ptr<soci::session> m_session;
+};
 
 }

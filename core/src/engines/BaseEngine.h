@@ -110,6 +110,8 @@ protected:
     const cordelapi::core::CSignatureDescriptor& SettingsFor(const CTaskDescriptor& task) const {
         return m_settings[KindOf(task)];
     }
+    // For engines whose front ends expect another signature of hash values than configured.
+    cordelapi::core::CSignatureDescriptor& DigestSettings() { return m_settings[Digest]; }
     // What the task and its parameter file set for this document. True when the file chooses the hash
     // algorithm.
     bool ApplyTask(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);

@@ -1,0 +1,234 @@
+#include "core/src/engines/queue/SOAPEngine.h"
+
+#include <unistd.h>
+
+#include "apiext/src/CertRaw.h"
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/queue/SOAPEngineWorker.h"
+#include "core/src/remotesign/RemoteSignRecords.h"
+#include "core/src/util/CertificateFile.h"
+#include "platform/Log.h"
+
+namespace text = cordelapi::text;
+using cordelapi::core::CCertRaw;
+
+namespace {
+
+const platform::Logger logger("Quillmark.CSOAPEngine");
+
+constexpr std::chrono::minutes lastRunPause{1};
+
+platform::Path PathOf(const wxString& name) {
+    return platform::withSlashes(text::path(name));
+}
+
+}
+
+CSOAPEngine::CSOAPEngine() = default;
+CSOAPEngine::~CSOAPEngine() = default;
+
+wxString CSOAPEngine::GetEngineName() {
+    return CMsg::Text(10325);
+}
+
+int CSOAPEngine::Initialize(QuillmarkCore* core) {
+    CBaseEngine::Initialize(core);
+    // Files that hold a hash value get a plain signature of it.
+    cordelapi::core::CSignatureDescriptor& digest = DigestSettings();
+    digest.setProperties(cordelapi::core::CSignatureDescriptor::DIGEST);
+    digest.setTimestampURL({});
+
+    m_settings = GetConfig()->GetSOAPDescriptor();
+    m_database = std::make_unique<QueueDatabase>(*m_settings, IsRemoteSigning());
+    if (!CheckDatabaseVersion()) {
+        core->LogEvent(event::Error, event::Configuration, CMsg::Text(10320));
+        return EngineMisconfigured;
+    }
+    core->LogEvent(event::Success, event::SoapConnector, CMsg::Text(10319));
+    if (!RetrieveEngine()) {
+        core->LogEvent(event::Error, event::Configuration, CMsg::Text(10321));
+        return EngineMisconfigured;
+    }
+    m_worker = std::make_unique<CSOAPEngineWorker>(*this, *m_settings);
+    core->LogEvent(event::Success, event::Configuration, CMsg::Text(10324));
+    UpdateEngineStatus(QueueDatabase::Stopped);
+    return EngineSuccess;
+}
+
+bool CSOAPEngine::CheckDatabaseVersion() {
+    int version = 0;
+    try {
+        version = m_database->ReadVersion();
+    } catch (const std::exception& error) {
+        GetCore()->LogEvent(event::Error, event::Configuration,
+                            CMsg::Format(10494, text::fromBytes(database::ErrorText(error))));
+        return false;
+    }
+    const bool known = version >= QueueDatabase::oldestVersion;
+    GetCore()->LogEvent(
+        known ? event::Info : event::Error, event::SoapConnector,
+        known ? CMsg::Format(10401, version) : CMsg::Format(10400, QueueDatabase::oldestVersion, version));
+    return known;
+}
+
+bool CSOAPEngine::RetrieveEngine() {
+    const auto log = [this](event::Severity severity, const wxString& file, const wxString& message) {
+        GetCore()->LogEvent(severity, event::SoapConnector, file, message);
+    };
+    try {
+        auto& create = *m_settings->GetSelfCreateEngineSetting();
+        if (create.isActivated()) m_settings->SetEngineId(FindOrCreateEngine(create));
+        const QueueDatabase::Engine engine = m_database->UseEngine(m_settings->GetEngineId());
+        if (!engine.name || !engine.spoolFolder) {
+            log(event::Fatal, {}, CMsg::Text(10089));
+            return false;
+        }
+        log(event::Success, *engine.spoolFolder, CMsg::Format(10091, *engine.name, *engine.spoolFolder));
+        m_spool = PathOf(*engine.spoolFolder);
+        m_certificateFile = engine.certificateFile;
+        return true;
+    } catch (const std::exception& error) {
+        logger.error("got ", database::ErrorText(error));
+        GetCore()->LogEvent(event::Error, event::BaseApplication, CMsg::Text(10320));
+        return false;
+    }
+}
+
+int CSOAPEngine::FindOrCreateEngine(Quillmark::Configuration::CSOAPSelfCreateEngineSettings& settings) {
+    constexpr int none = -999;
+    const wxString name = settings.getEngineNameEnv();
+    const auto log = [this](event::Severity severity, const wxString& message) {
+        GetCore()->LogEvent(severity, event::SoapConnector, message);
+    };
+    log(event::Warning, CMsg::Text(11062));
+    log(event::Info, CMsg::Format(11063, name));
+    std::optional<int> id = m_database->FindEngine(name);
+    unsigned found = 11064;
+    if (!id) {
+        log(event::Warning, CMsg::Format(11065, name));
+        m_database->CreateEngine(settings);
+        log(event::Info, CMsg::Format(11066, name));
+        id = m_database->FindEngine(name);
+        found = 11067;
+    }
+    if (!id) {
+        log(event::Error, CMsg::Format(11069, name));
+        return none;
+    }
+    log(event::Success, CMsg::Format(found, name));
+    log(event::Info, CMsg::Format(11068, *id));
+    return *id;
+}
+
+int CSOAPEngine::Start(bool silent, const wxString& pin) {
+    const int result = CBaseEngine::Start(silent, pin);
+    if (result != EngineSuccess) return result;
+    std::error_code error;
+    const bool hasSpool = std::filesystem::is_directory(m_spool, error);
+    if (!hasSpool || !m_worker) {
+        CBaseEngine::Stop();
+        UpdateEngineStatus(QueueDatabase::Stopped);
+        if (!m_worker) return EngineUnsupported;
+        const wxString folder = text::fromPath(m_spool.native());
+        GetCore()->LogEvent(event::Fatal, event::Configuration, folder, CMsg::Format(10518, folder));
+        return EngineMisconfigured;
+    }
+    SaveSignCertToFile();
+    UpdateEngineStatus(QueueDatabase::Running);
+    m_worker->start();
+    return result;
+}
+
+// The worker looks at the state of the engine before each task.
+int CSOAPEngine::Pause() {
+    const int result = CBaseEngine::Pause();
+    UpdateEngineStatus(QueueDatabase::Paused);
+    return result;
+}
+
+int CSOAPEngine::Resume() {
+    const int result = CBaseEngine::Resume();
+    UpdateEngineStatus(QueueDatabase::Running);
+    return result;
+}
+
+int CSOAPEngine::Stop() {
+    const int result = CBaseEngine::Stop();
+    if (!m_worker) return result;
+    m_worker->stop();
+    UpdateEngineStatus(QueueDatabase::Stopped);
+    if (!DeleteSignCertFile()) logger.warn("the file of the signing certificate could not be deleted");
+    return result;
+}
+
+int CSOAPEngine::Abort(const wxString& reason) {
+    GetCore()->LogEvent(event::Fatal, event::SignatureSession, CMsg::Format(10495, reason));
+    GetCore()->Stop();
+    return EngineNotRunning;
+}
+
+bool CSOAPEngine::SaveSignCertToFile() {
+    const auto log = [this](event::Severity severity, const wxString& message) {
+        GetCore()->LogEvent(severity, event::Configuration, m_certificateFile, message);
+    };
+    if (m_certificateFile.empty()) {
+        log(event::Warning, CMsg::Text(10520));
+        return false;
+    }
+    platform::Bytes content;
+    if (IsRemoteSigning()) {
+        if (const auto remote = GetCore()->GetRemoteSignCertInfo()) content = remote->certdata;
+    } else if (const auto certificate = GetCore()->GetCertificate()) {
+        content.assign(certificate->getCertblob(), certificate->getCertblob() + certificate->getCertsize());
+    }
+    if (content.empty()) {
+        log(event::Info, CMsg::Text(10555));
+        return false;
+    }
+    const bool saved = SaveCertificate(PathOf(m_certificateFile), content);
+    log(saved ? event::Success : event::Warning, CMsg::Format(saved ? 10521 : 10519, m_certificateFile));
+    return saved;
+}
+
+bool CSOAPEngine::DeleteSignCertFile() {
+    return m_certificateFile.empty() || ::unlink(PathOf(m_certificateFile).c_str()) == 0 || errno == ENOENT;
+}
+
+QueueDatabase::Server CSOAPEngine::DescribeServer() const {
+    QueueDatabase::Server server;
+    server.version = GetCore()->GetVersion();
+    if (const auto certificate = GetCore()->GetCertificate()) {
+        // Whether for a person or an organisation is not what the column tells.
+        const int level = certificate->getEUQualificationLevel();
+        server.signature = CCertRaw::getEUQualificationLevelDesc(level == CCertRaw::AES   ? CCertRaw::AESIG
+                                                                 : level == CCertRaw::QES ? CCertRaw::QESIG
+                                                                                          : level);
+    }
+    return server;
+}
+
+// The row tells the front end about us; signing goes on without that.
+void CSOAPEngine::UpdateEngineStatus(QueueDatabase::EngineStatus status) {
+    try {
+        m_database->UpdateEngineStatus(status, DescribeServer());
+    } catch (const std::exception& error) {
+        logger.error("the engine's status was not written: ", database::ErrorText(error));
+    }
+}
+
+void CSOAPEngine::UpdateEngineLastRunTimeIfDue() {
+    const auto now = Clock::now();
+    if (now < m_lastRun + lastRunPause) return;
+    m_lastRun = now;
+    const int state = GetState();
+    try {
+        m_database->UpdateEngineLastRunTime(state == EngineRunning  ? QueueDatabase::Running
+                                            : state == EnginePaused ? QueueDatabase::Paused
+                                                                    : QueueDatabase::Stopped);
+    } catch (const std::exception& error) {
+        logger.error("the engine's last run was not written: ", database::ErrorText(error));
+    }
+}

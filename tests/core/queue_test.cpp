@@ -1,0 +1,269 @@
+// Documents that a front end hands in by a PostgreSQL database, reached as in an installation.
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <thread>
+
+#include "apiext/src/CertRaw.h"
+#include "core/src/core/Msg.h"
+#include "core/src/engines/queue/SOAPEngine.h"
+#include "core/src/engines/queue/SOAPEngineWorker.h"
+#include "tests/core/CoreFixture.h"
+#include "tests/lab/Server.h"
+#include "tests/lab/TaskQueue.h"
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+std::string Text(const fs::path& file) {
+    return std::string(platform::textOf(lab::readFile(file)));
+}
+
+int SignaturesIn(const fs::path& pdf) {
+    const std::string content = Text(pdf);
+    int found = 0;
+    for (size_t at = 0; (at = content.find("/ByteRange", at)) != content.npos; ++at) ++found;
+    return found;
+}
+
+class Queue : public Core {
+protected:
+    static void SetUpTestSuite() { s_postgres.emplace(); }
+    static void TearDownTestSuite() { s_postgres.reset(); }
+
+    Queue() { fs::create_directory(m_home / "spool"); }
+    ~Queue() override { CSOAPEngineWorker::second = 1s; }
+
+    // With the key that auto-start finds first.
+    void Serve(const lab::TaskQueue& queue, bool severalServers = false) {
+        const std::string config =
+            "<configuration><core><operationmode>SOAP</operationmode><cspmode>WINDOWS_CERTSTORE</cspmode>"
+            "<signature><mapping><pdf>PDF_SIG</pdf><binary>SMIME_DETACHED</binary></mapping></signature>"
+            "<session><autostart><active>true</active><searchstrategy>VALID_FIRST_CERT</searchstrategy>"
+            "</autostart></session></core>" +
+            queue.settings(severalServers) + "</configuration>";
+        ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(config)));
+        m_core->StartApp(true);
+    }
+    std::string Sql(const std::string& statement) const { return s_postgres->sql(statement); }
+    std::string Row(int id, const char* columns = "statusid") const {
+        return Sql(std::string("SELECT ") + columns + " FROM tasks WHERE id = " + std::to_string(id));
+    }
+    // Waits for a row that isn't ready or in work any more.
+    std::string Result(int id) const {
+        for (int i = 0; i < 1000; ++i) {
+            const int status = std::atoi(Row(id).c_str());
+            if (status > QueueTask::InWork) return Row(id, "statusid, processresult, remotemsg");
+            std::this_thread::sleep_for(20ms);
+        }
+        return "nothing";
+    }
+
+    static inline std::optional<lab::Postgres> s_postgres;
+};
+
+}
+
+TEST_F(Queue, EachVersionOfTheSchema) {
+    for (const int version : {9, 12, 14, 15, 16}) {
+        SCOPED_TRACE(version);
+        const lab::TaskQueue tables(*s_postgres, m_home / "spool", version);
+        tables.add(1, "a.pdf", "",
+                   version < 13
+                       ? std::vector<std::pair<std::string, std::string>>{}
+                       : std::vector<std::pair<std::string, std::string>>{{"settingsfile", "a.xml"}});
+        CSOAPNodeDescriptor settings;
+        settings.SetDSN(s_postgres->dsn());
+        settings.SetUser(lab::Postgres::user);
+        settings.SetPassword(lab::Postgres::password);
+        QueueDatabase queue(settings, true);
+        EXPECT_EQ(queue.ReadVersion(), version);
+        EXPECT_EQ(queue.UseEngine(7).name, wxString("Front"));
+        const auto tasks = queue.SelectTasks(QueueTask::Ready, 10);
+        ASSERT_EQ(tasks.size(), 1u);
+        EXPECT_EQ(tasks[0].settingsFile, version < 13 ? "" : "a.xml");
+
+        const std::string columns = std::string("statusid, starttime IS NULL") +
+                                    (version >= 11 ? ", length(version)" : "") +
+                                    (version >= 12 ? ", lastruntime IS NULL" : "") +
+                                    (version >= 15 ? ", batchsigningsupported" : "") +
+                                    (version >= 16 ? ", isremotesignengine, remotesignconnector" : "");
+        const auto row = [&] { return Sql("SELECT " + columns + " FROM engines"); };
+        const QueueDatabase::Server server{wxString('v', 120), true, true, "SIGNME.it's"};
+        const auto expected = [&](const char* start, const char* lastRun, const char* remote) {
+            return start +
+                   (version < 11   ? std::string()
+                    : version < 14 ? "|50"
+                                   : "|100") +
+                   (version < 12 ? "" : lastRun) + (version < 15 ? "" : "|1") + (version < 16 ? "" : remote) +
+                   "\n";
+        };
+        queue.UpdateEngineStatus(QueueDatabase::Running, server);
+        EXPECT_EQ(row(), expected("2|f", "|t", "|1|SIGNME.it's"));
+        queue.UpdateEngineStatus(QueueDatabase::Paused, server);
+        queue.UpdateEngineLastRunTime(QueueDatabase::Paused);
+        EXPECT_EQ(row(), expected("3|f", "|f", "|1|SIGNME.it's"));
+        queue.UpdateEngineStatus(QueueDatabase::Stopped, server);
+        EXPECT_THAT(row(), StartsWith("1|t"));
+    }
+}
+
+TEST_F(Queue, EachTaskGetsItsResult) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path spool = m_home / "spool", certificate = m_home / "signer.cer";
+    Sql("UPDATE engines SET signcertfile = '" + certificate.string() + "'");
+    const std::string page = lab::onePagePdf("page");
+    tables.add(1, "it's; DROP TABLE tasks.pdf", page, {{"reason", "it's"}, {"location", "Köln"}});
+    tables.add(2, "letter.txt", "letter");
+    tables.add(3, "broken.pdf", "%PDF-1.7");
+    lab::writeFile(m_home / "outside.pdf", platform::bytesOf(page));
+    Sql("INSERT INTO tasks (id, engineid, statusid, localfilename) VALUES (4, 7, 2, '../outside.pdf'), "
+        "(5, 7, 2, NULL), (6, 8, 2, 'letter.txt'), (7, 7, 1, 'letter.txt')");
+    ASSERT_NO_FATAL_FAILURE(Serve(tables));
+    EXPECT_THAT(Result(1), StartsWith("6|0|"));
+    EXPECT_THAT(Result(2), StartsWith("6|0|"));
+    EXPECT_THAT(Result(3), StartsWith("7|"));
+    EXPECT_THAT(Result(4), StartsWith("7|0|Das Dokument liegt nicht"));
+    EXPECT_THAT(Result(5), StartsWith("7|0|Das Dokument liegt nicht"));
+    EXPECT_EQ(Row(6) + Row(7), "2\n1\n");  // not ours, not ready
+
+    EXPECT_TRUE(lab::pdfSignaturesValid(spool / "it's; DROP TABLE tasks.pdf"));
+    EXPECT_THAT(Text(spool / "it's; DROP TABLE tasks.pdf"), HasSubstr("/Reason (it's)"));
+    EXPECT_TRUE(lab::cmsVerifies(spool / "letter.txt.p7s", spool / "letter.txt"));
+    EXPECT_EQ(Text(m_home / "outside.pdf"), page);
+    EXPECT_EQ(lab::readFile(certificate), lab::get().der("rsa"));
+    EXPECT_EQ(Sql("SELECT statusid, remotesignconnector <> '' FROM engines"), "2|t\n");
+
+    m_core->Pause();
+    EXPECT_EQ(Sql("SELECT statusid FROM engines"), "3\n");
+    tables.add(8, "later.pdf", page);
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(Row(8), "2\n");
+    m_core->Resume();
+    EXPECT_THAT(Result(8), StartsWith("6|0|"));
+    m_core->Stop();
+    EXPECT_EQ(Sql("SELECT statusid, starttime FROM engines"), "1|\n");
+    EXPECT_FALSE(fs::exists(certificate));
+    for (const auto& entry : fs::directory_iterator(spool))
+        EXPECT_NE(entry.path().extension(), ".processing") << entry.path();
+}
+
+TEST_F(Queue, SeveralServersSignEachDocumentOnceThoughOneIsPausedAndOneKilled) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    constexpr int tasks = 50;
+    for (int i = 0; i < tasks; ++i) tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"));
+    lab::Server other(
+        {{"FILESTORE", "SOAP"}, {"<filestoreengine>", tables.settings(true) + "<filestoreengine>"}});
+    other.start();
+    for (int i = 0; tables.count(QueueTask::Processed) == 0 && i < 1000; ++i)
+        std::this_thread::sleep_for(5ms);
+    other.stop(SIGKILL);
+    ASSERT_NO_FATAL_FAILURE(Serve(tables, true));
+    other.start();
+    m_core->Pause();
+    std::this_thread::sleep_for(300ms);
+    m_core->Resume();
+    EXPECT_TRUE(tables.finishes(tasks))
+        << Sql("SELECT id, statusid, remotemsg FROM tasks WHERE statusid <> 6");
+    for (int i = 0; i < tasks; ++i) {
+        const fs::path pdf = m_home / "spool" / (std::to_string(i) + ".pdf");
+        EXPECT_EQ(SignaturesIn(pdf), 1) << pdf;
+        EXPECT_TRUE(lab::pdfWholeAndSigned(pdf)) << pdf;
+    }
+}
+
+// A server was killed when the signed document stood in its place and the row didn't say so yet.
+TEST_F(Queue, DocumentsOfKilledServersAreNotSignedAgain) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path spool = m_home / "spool";
+    tables.add(1, "signed.pdf", "signed");
+    tables.add(2, "unsigned.pdf", lab::onePagePdf("page"));
+    tables.add(3, "busy.pdf", lab::onePagePdf("page"));
+    for (const char* name : {"signed.pdf", "unsigned.pdf"}) {
+        TaskClaim claim(spool, name[0] == 's' ? 1 : 2);
+        fs::copy_file(spool / name, spool / ".copy");
+        ASSERT_TRUE(claim.Announce(spool / ".copy", spool / name));
+        if (name[0] == 's') fs::rename(spool / ".copy", spool / name);
+    }
+    const TaskClaim alive(spool, 3);
+    Sql("UPDATE tasks SET statusid = 4 WHERE id < 3; UPDATE tasks SET statusid = 3 WHERE id = 3");
+    ASSERT_NO_FATAL_FAILURE(Serve(tables));
+    EXPECT_EQ(Result(1), "6|0|\n");
+    EXPECT_THAT(Result(2), StartsWith("6|0|"));
+    EXPECT_EQ(Text(spool / "signed.pdf"), "signed");
+    EXPECT_EQ(SignaturesIn(spool / "unsigned.pdf"), 1);
+    EXPECT_EQ(Row(3), "3\n");
+}
+
+TEST_F(Queue, GoesOnWhenTheDatabaseIsBackAndEndsWhenItStaysAway) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    CSOAPEngineWorker::second = 100ms;
+    ASSERT_NO_FATAL_FAILURE(Serve(tables));
+    s_postgres->stop();
+    std::this_thread::sleep_for(300ms);
+    s_postgres->start();
+    tables.add(1, "a.pdf", lab::onePagePdf("page"));
+    EXPECT_THAT(Result(1), StartsWith("6|0|"));
+
+    CSOAPEngineWorker::second = 1ms;
+    s_postgres->stop();
+    for (int i = 0; m_core->GetStatus() == QuillmarkCore::Running && i < 2000; ++i)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);
+    m_core.reset();
+    EXPECT_TRUE(std::ranges::any_of(m_events.messages, [](const wxString& message) {
+        return message.StartsWith(CMsg::Format(10495, ""));
+    }));
+    s_postgres->start();
+}
+
+// A result that the database refuses is told later; the document is not signed again meanwhile.
+TEST_F(Queue, SignsOnceWhatTheDatabaseDoesNotTakeBack) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    Sql("CREATE FUNCTION refuse() RETURNS trigger AS $$ BEGIN RAISE 'no'; END $$ LANGUAGE plpgsql;"
+        "CREATE TRIGGER refusing BEFORE UPDATE ON tasks EXECUTE FUNCTION refuse()");
+    CSOAPEngineWorker::second = 50ms;
+    tables.add(1, "a.pdf", lab::onePagePdf("page"));
+    ASSERT_NO_FATAL_FAILURE(Serve(tables));
+    for (int i = 0; SignaturesIn(m_home / "spool/a.pdf") == 0 && i < 1000; ++i)
+        std::this_thread::sleep_for(10ms);
+    std::this_thread::sleep_for(500ms);
+    EXPECT_EQ(Row(1), "2\n");
+    Sql("DROP TRIGGER refusing ON tasks; DROP FUNCTION refuse");
+    EXPECT_THAT(Result(1), StartsWith("6|0|"));
+    EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
+}
+
+TEST_F(Queue, MakesItsOwnEngine) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    m_core->LoadConfig(true);
+    auto& settings = *Settings(*m_core).GetSOAPDescriptor();
+    settings.SetDSN(s_postgres->dsn());
+    settings.SetUser(lab::Postgres::user);
+    settings.SetPassword(lab::Postgres::password);
+    CSOAPEngine without;
+    EXPECT_EQ(without.Initialize(&*m_core), EngineMisconfigured);
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10089)));
+
+    auto& create = *settings.GetSelfCreateEngineSetting();
+    create.setActivated(true);
+    create.setEngineName("O'Neill");
+    create.setSpoolFolder((m_home / "spool").string());
+    create.setS3Seckertkey("it's secret");
+    for (const unsigned found : {11067, 11064}) {
+        CSOAPEngine engine;
+        EXPECT_EQ(engine.Initialize(&*m_core), EngineSuccess);
+        EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(found, "O'Neill")));
+    }
+    EXPECT_EQ(Sql("SELECT id, name, s3secretkey, statusid FROM engines WHERE id <> 7"),
+              "100|O'Neill|it's secret|1\n");
+    Sql("UPDATE dbinfo SET dbversion = 8");
+    CSOAPEngine old;
+    EXPECT_EQ(old.Initialize(&*m_core), EngineMisconfigured);
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10400, 9, 8)));
+}

@@ -1,0 +1,89 @@
+#include "tests/lab/TaskQueue.h"
+
+#include <chrono>
+#include <thread>
+
+#include "tests/lab/Lab.h"
+
+namespace lab {
+
+namespace {
+
+std::string quoted(std::string text) {
+    for (size_t at = 0; (at = text.find('\'', at)) != text.npos; at += 2) text.insert(at, 1, '\'');
+    return "'" + text + "'";
+}
+
+}
+
+TaskQueue::TaskQueue(const Postgres& postgres, std::filesystem::path spool, int version)
+    : m_postgres(postgres), m_spool(std::move(spool)) {
+    std::string engines =
+        "id integer PRIMARY KEY, name text, spooldir text, faileddir text, signcertfile text, "
+        "statusid smallint, starttime timestamp, objectstoragetype integer, s3endpoint text, "
+        "s3accesskey text, s3secretkey text, s3bucket text";
+    std::string tasks =
+        "id bigint PRIMARY KEY, engineid integer, token text, localfilename text, filename text, "
+        "reason text, location text, statusid smallint, signposfilename text, digestalgorithm text, "
+        "remotesignlogin text, remotesignpwdata text, remotesignpwsalt text, remotesignaction integer, "
+        "remotesigntan text, remotesigntansalt text, remotesignprocessid text, "
+        "remotesignprocessmode integer, remotesignprocessurl text, remotesignhashalgo text, "
+        "remotesignhashhexstr text, remotesignusersessionsalt text, remotesignusersessioncontent text, "
+        "remotesignemail text, remotemsg varchar(1024), processresult integer, processed timestamp";
+    if (version >= 11) engines += ", version varchar(" + std::string(version < 14 ? "50" : "100") + ")";
+    if (version >= 12) engines += ", lastruntime timestamp";
+    if (version >= 13) tasks += ", settingsfile text";
+    if (version >= 15) {
+        engines += ", batchsigningsupported integer";
+        tasks += ", batchtoken text, batchsigning integer";
+    }
+    if (version >= 16) engines += ", isremotesignengine integer, remotesignconnector text";
+    m_postgres.sql(
+        "SET client_min_messages = error;"
+        "DROP TABLE IF EXISTS dbinfo, engines, tasks; DROP SEQUENCE IF EXISTS sq_engines;"
+        "CREATE TABLE dbinfo (dbversion integer); CREATE SEQUENCE sq_engines START 100;"
+        "CREATE TABLE engines (" +
+        engines + "); CREATE TABLE tasks (" + tasks +
+        ");"
+        "CREATE INDEX ON tasks (engineid, statusid, id);"
+        "INSERT INTO dbinfo VALUES (" +
+        std::to_string(version) +
+        ");"
+        "INSERT INTO engines (id, name, spooldir, statusid) VALUES (7, 'Front', " +
+        quoted(m_spool) + ", 1)");
+}
+
+void TaskQueue::add(int id, const std::string& name, const std::string& content,
+                    const std::vector<std::pair<std::string, std::string>>& columns) const {
+    writeFile(m_spool / name, platform::bytesOf(content));
+    std::string names = "id, engineid, statusid, localfilename, filename",
+                values = std::to_string(id) + ", 7, 2, " + quoted(name) + ", " + quoted(name);
+    for (const auto& [column, value] : columns) {
+        names += ", " + column;
+        values += ", " + quoted(value);
+    }
+    m_postgres.sql("INSERT INTO tasks (" + names + ") VALUES (" + values + ")");
+}
+
+int TaskQueue::count(int status) const {
+    return std::atoi(
+        m_postgres.sql("SELECT count(*) FROM tasks WHERE statusid = " + std::to_string(status)).c_str());
+}
+
+bool TaskQueue::finishes(int tasks, int seconds) const {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    while (count(6) != tasks) {
+        if (std::chrono::steady_clock::now() > end) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return true;
+}
+
+std::string TaskQueue::settings(bool severalServers) const {
+    return "<soapengine><engine-id>7</engine-id><queuedatabase><dsn>" + m_postgres.dsn() + "</dsn><user>" +
+           Postgres::user + "</user><password type=\"none\">" + Postgres::password +
+           "</password></queuedatabase><priority>1</priority><multienginemodus>" +
+           (severalServers ? "true" : "false") + "</multienginemodus></soapengine>";
+}
+
+}
