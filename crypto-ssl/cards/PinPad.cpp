@@ -20,7 +20,8 @@ struct PinFormat {
 
 const PinFormat asTyped{0x02, 0x00, 0x00, {}, {}};
 const PinFormat asTypedWithLength{0x02, 0x00, 0x04, {}, {}};
-const PinFormat inEightOctets{0x02, 0x08, 0x00, Bytes(9, 0), Bytes(17, 0)};
+const PinFormat inEightOctets{
+    0x02, 0x08, 0x00, {8, 0, 0, 0, 0, 0, 0, 0, 0}, {16, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}};
 // Two digits in an octet, their number before them, filled up with F.
 const PinFormat format2{0x89,
                         0x47,

@@ -10,11 +10,11 @@ namespace CordelCryptoSSL {
 
 namespace {
 
+constexpr const char* sent = "[data sent to card]";
+
 void logCommand(ByteView command, bool isSecret) {
-    constexpr const char* label = "[data sent to card]";
-    if (!isSecret) return WriteModuleLogHex(5, label, command);
-    WriteModuleLog(5, label, ": ",
-                   CTokHelp::binToHexColon(command.first(std::min<size_t>(command.size(), 4))), ":**");
+    if (!isSecret) return WriteModuleLogHex(5, sent, command);
+    WriteModuleLog(5, sent, ": ", CTokHelp::binToHexColon(command.first(4)), ":**");
 }
 
 }
@@ -37,7 +37,10 @@ std::optional<Answer> CSC_Profile_Base::SendProtected(const Apdu& apdu) {
 
 std::optional<Answer> CSC_Profile_Base::TransmitControl(uint32_t code, ByteView input, bool isSecret) {
     if (!m_link) return {};
-    logCommand(input, isSecret);
+    if (isSecret)
+        WriteModuleLog(5, sent, ": **");
+    else
+        WriteModuleLogHex(5, sent, input);
     return answerOf(m_link->control(code, input), false);
 }
 

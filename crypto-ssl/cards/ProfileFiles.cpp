@@ -101,8 +101,8 @@ bool CSC_Profile_Base::selectFolder(ByteView identifier) {
     const auto& [p1, p2, le] = dialectOf(m_cardType).folder;
     const int tries = m_cardType == CardType::TCOS20 ? 3 : 1;
     if (!select({0x00, 0xA4, p1, p2, Bytes(identifier.begin(), identifier.end()), le}, tries)) return false;
-    if (!ByteView(m_path).empty() && !std::ranges::equal(ByteView(m_path).last(2), identifier))
-        m_path = joined(m_path, identifier);  // else the same one again
+    const bool isAnew = std::ranges::equal(ByteView(m_path).last(2), identifier);
+    if (!isAnew) m_path = joined(m_path, identifier);
     m_file.clear();
     return true;
 }
@@ -148,6 +148,7 @@ bool CSC_Profile_Base::selectApplication(const Bytes& name) {
 bool CSC_Profile_Base::SelectPath(std::string_view path, unsigned how) {
     WriteModuleLog(3, "path: ", path, "   , options : ", how);
     const Bytes target = hexTextToOctets(normalisePath(path));
+    if (target.size() < 2) return false;
     if (how & byAID) {
         if ((how & force) && (how & reselect)) {
             if (!SCSelectMF()) return false;
@@ -156,7 +157,7 @@ bool CSC_Profile_Base::SelectPath(std::string_view path, unsigned how) {
         }
         return selectApplication(target);
     }
-    if (target.size() < 2 || target.size() % 2) return false;
+    if (target.size() % 2) return false;
     if ((how & force) && !SCSelectMF()) return false;
     ByteView rest = toSelect(target, how);
     if ((how & force) && rest.size() > 2 && std::ranges::equal(rest.first(2), masterFile))
