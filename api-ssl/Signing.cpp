@@ -3,7 +3,7 @@
 #include "api-ssl/CertificateHandle.h"
 #include "crypto-ssl/Proxy.h"
 #include "crypto-ssl/SignMessageSSLM.h"
-#include "crypto/TimeStamp.h"
+#include "crypto-ssl/TimeStampSSL.h"
 #include "flat/Border.h"
 #include "flat/PdfSigning.h"
 #include "flat/TiffSigning.h"
@@ -140,7 +140,7 @@ int RSADecryptBlobSSL(const unsigned char* data, uint32_t dataLength, unsigned c
 int GetTimestampRFC3161SSL(const unsigned char* data, uint32_t dataLength, const char* url, int hashAlgorithm,
                            unsigned char* token, uint32_t* tokenLength, unsigned char* response,
                            uint32_t* responseLength) {
-    return api::guarded("GetTimestampRFC3161SSL", CordelCrypto::CTimeStamp::notSent, [&] {
+    return api::guarded("GetTimestampRFC3161SSL", CordelCryptoSSL::CTimeStampSSL::notSent, [&] {
         return api::timestampData(data, dataLength, url, hashAlgorithm, token, tokenLength, response,
                                   responseLength, CordelCryptoSSL::proxy().url());
     });

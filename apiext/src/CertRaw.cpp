@@ -52,7 +52,7 @@ wxString description(const wxString& oid) {
 }
 
 // Both flavours offer the same questions.
-#define FLAVOUR(Name) (m_source.ssl && apiSSL().ssl##Name ? apiSSL().ssl##Name : api().Name)
+#define FLAVOUR(Name) (m_source.ssl ? apiSSL().ssl##Name : api().Name)
 
 X509Duplicate::X509Duplicate(void* original)
     : m_handle(original ? callOr(X509Handle(), apiSSL().GetCertX509Dup, original) : nullptr) {}

@@ -141,8 +141,11 @@ TEST(KeyFile, IsRefusedWithItsReason) {
 
 TEST(KeyFile, TimestampsComeThroughTheProxy) {
     // The lab's server answers for itself when it is asked as a proxy.
-    get().server.on("http://tsa.invalid/tsa",
-                    [](const lab::Request& request) { return lab::Response{request.headers}; });
+    std::string headers;
+    get().server.on("http://tsa.invalid/tsa", [&](const lab::Request& request) {
+        headers = request.headers;
+        return lab::Response{"no time stamp"};
+    });
     const unsigned char data[] = {1};
     unsigned char token[cordelapi_room::timestampToken];
     const auto fetch = [&] {
@@ -153,6 +156,7 @@ TEST(KeyFile, TimestampsComeThroughTheProxy) {
     SetProxySSL(true, ("127.0.0.1:" + std::to_string(get().server.port())).c_str(), "user", "p@ss:word", "",
                 0);
     EXPECT_EQ(fetch(), -92);
+    EXPECT_NE(headers.find("Basic dXNlcjpwQHNzOndvcmQ="), std::string::npos) << headers;
     ResetProxySSL();
     EXPECT_EQ(fetch(), -91);
 }
