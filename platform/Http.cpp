@@ -37,6 +37,10 @@ std::string proxyFor(std::string_view protocol, std::string_view list) {
 }
 
 // What the callbacks of one exchange share.
+// Octets a millisecond. A long revocation list may take as long as it needs at this rate; a server that sends
+// single octets gains nothing.
+constexpr curl_off_t slowestRate = 16;
+
 struct Exchange {
     CURL* curl;
     const HttpRequest& request;
@@ -75,8 +79,8 @@ int watch(void* context, curl_off_t, curl_off_t received, curl_off_t, curl_off_t
     }
     const auto now = Clock::now();
     const auto patience = exchange.request.stallTimeout;
-    return now - exchange.lastMove > patience || now - exchange.begin > 3 * patience ||
-           (isOver && (*isOver)());
+    const auto allowed = 3 * patience + std::chrono::milliseconds(exchange.moved / slowestRate);
+    return now - exchange.lastMove > patience || now - exchange.begin > allowed || (isOver && (*isOver)());
 }
 
 // Servers are trusted by the same roots as certificates, so an own root needs to be installed only once.

@@ -21,8 +21,8 @@ struct HttpRequest {
     bool tunnel = false;     // the proxy shall only connect, as it does for https
     std::string userAgent = "CordelSSL";
     std::chrono::milliseconds connectTimeout{5000};
-    std::chrono::milliseconds stallTimeout{
-        10000};  // without any byte; the whole exchange has three times that
+    // Without any octet. The whole exchange has three times that, and more only for a long reply that flows.
+    std::chrono::milliseconds stallTimeout{10000};
     bool followRedirects = false;
     size_t maxBody = 64u << 20;
     // Judges the beginning of the body (at least 1000 octets, or all of it). False: the reply has no body.
