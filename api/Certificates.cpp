@@ -17,10 +17,12 @@ int GetNumCert() {
 API_ALIAS(GetNumCert);
 
 int GetCertField(int certIndex, const char* field, char* text, int* length) {
-    auto certificate = CCertHandler::GetEntry("MY", certIndex);
-    if (!certificate) return -1;
-    api::copyField(certificate->GetCertField(api::textOf(field)), text, length);
-    return 0;  // an unknown field is no error
+    return api::guarded("GetCertField", -1, [&]() -> int {
+        auto certificate = CCertHandler::GetEntry("MY", certIndex);
+        if (!certificate) return -1;
+        api::copyField(certificate->GetCertField(api::textOf(field)), text, length);
+        return 0;  // an unknown field is no error
+    });
 }
 API_ALIAS(GetCertField);
 
@@ -58,12 +60,14 @@ int CertStore_GetCertNum(const char* store) {
 }
 
 int CertStore_GetCert(const char* store, int index, unsigned char** buffer, uint32_t* length) {
-    if (!store || !buffer || !*buffer || !length) return CCertStore::noCertificate;
-    platform::Bytes certificate;
-    if (int result = CCertStore::GetCert(store, index, certificate)) return result;
-    return api::copyBytes(certificate, *buffer, length, cordelapi_room::certificate)
-               ? 0
-               : CCertStore::noCertificate;
+    return api::guarded("CertStore_GetCert", CCertStore::noCertificate, [&]() -> int {
+        if (!store || !buffer || !*buffer || !length) return CCertStore::noCertificate;
+        platform::Bytes certificate;
+        if (int result = CCertStore::GetCert(store, index, certificate)) return result;
+        return api::copyBytes(certificate, *buffer, length, cordelapi_room::certificate)
+                   ? 0
+                   : CCertStore::noCertificate;
+    });
 }
 
 namespace {
@@ -75,12 +79,14 @@ platform::CertStore::Place place(bool systemStore, bool localMachine) {
 
 int encrypt(const std::vector<platform::Bytes>& recipients, platform::ByteView data, unsigned char* message,
             uint32_t* messageLength, size_t room) {
-    platform::Bytes sealed;
-    int result = CCertStore::EncryptMsgMulti(recipients, data, sealed);
-    if (result == CCertStore::noRecipient || result == CCertStore::noData) return result;
-    if (!message || !messageLength) return CCertStore::noBuffer;
-    if (result) return result;
-    return api::copyBytes(sealed, message, messageLength, room) ? 0 : CCertStore::notDone;
+    return api::guarded("encrypt", CCertStore::notDone, [&]() -> int {
+        platform::Bytes sealed;
+        int result = CCertStore::EncryptMsgMulti(recipients, data, sealed);
+        if (result == CCertStore::noRecipient || result == CCertStore::noData) return result;
+        if (!message || !messageLength) return CCertStore::noBuffer;
+        if (result) return result;
+        return api::copyBytes(sealed, message, messageLength, room) ? 0 : CCertStore::notDone;
+    });
 }
 
 }
@@ -122,10 +128,12 @@ int CertStore_EncryptMsgMulti(unsigned char** certificates, uint32_t* certificat
 
 int CertStore_DecryptMsg(const unsigned char* message, uint32_t messageLength, unsigned char* data,
                          uint32_t* dataLength) {
-    if (!message || !data || !dataLength) return CCertStore::noMessage;
-    platform::Bytes content;
-    if (int result = CCertStore::DecryptMsg({message, messageLength}, content)) return result;
-    return api::copyBytes(content, data, dataLength, messageLength) ? 0 : CCertStore::notDone;
+    return api::guarded("CertStore_DecryptMsg", CCertStore::notDone, [&]() -> int {
+        if (!message || !data || !dataLength) return CCertStore::noMessage;
+        platform::Bytes content;
+        if (int result = CCertStore::DecryptMsg({message, messageLength}, content)) return result;
+        return api::copyBytes(content, data, dataLength, messageLength) ? 0 : CCertStore::notDone;
+    });
 }
 
 int CERT_getChainSize(const unsigned char* der, uint32_t length) {

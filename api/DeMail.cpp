@@ -54,11 +54,9 @@ int checkDeMailInBoxWithInfos(const char* path, int64_t begin, int64_t end, int,
                               unsigned char* bodyHash, unsigned char* calculatedBodyHash,
                               unsigned char* headerHash, unsigned char* calculatedHeaderHash,
                               uint32_t* hashLength, char*, int* certificateResult) {
-    return api::guarded("checkDeMailInBoxWithInfos", DeMailVerifier::noDeMail, [&]() -> int {
-        return api::checkDeMail(path, begin, end,
-                                {version, mustBeSigned, date, hashAlgorithm, bodyHash, calculatedBodyHash,
-                                 headerHash, calculatedHeaderHash, hashLength, certificateResult});
-    });
+    return api::checkDeMail(path, begin, end,
+                            {version, mustBeSigned, date, hashAlgorithm, bodyHash, calculatedBodyHash,
+                             headerHash, calculatedHeaderHash, hashLength, certificateResult});
 }
 
 DeMailTexts* getDeMailHeaderMap(const char* path) {

@@ -1,14 +1,17 @@
 #include "crypto/CertHandler.h"
 #include "flat/Border.h"
 
-using api::logger;
 using CordelCrypto::CCertHandler;
 
 // With a PIN request a test signature is made at once, so that a wrong PIN shows here and not at the first
 // document.
 SignSessionHandle OpenSignSessionEx(int certIndex, int hashAlgorithm, bool requestPin) {
-    platform::LogScope scope(logger, "OpenSignSessionEx");
-    return CCertHandler::GetEntryPINHandle("MY", certIndex, requestPin, hashAlgorithm);
+    SignSessionHandle session = nullptr;
+    api::guarded("OpenSignSessionEx", -1, [&] {
+        session = CCertHandler::GetEntryPINHandle("MY", certIndex, requestPin, hashAlgorithm);
+        return session ? 0 : -1;
+    });
+    return session;
 }
 API_ALIAS(OpenSignSessionEx);
 
@@ -28,7 +31,7 @@ SignSessionHandle OpenSignSessionWithPINEx(int certIndex, int hashAlgorithm) {
 API_ALIAS(OpenSignSessionWithPINEx);
 
 int CloseSignSession(SignSessionHandle session) {
-    platform::LogScope scope(logger, "CloseSignSession");
-    return scope.result(CCertHandler::ReleaseHandle(session) ? 0 : -1);
+    return api::guarded("CloseSignSession", -1,
+                        [&] { return CCertHandler::ReleaseHandle(session) ? 0 : -1; });
 }
 API_ALIAS(CloseSignSession);

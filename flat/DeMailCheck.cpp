@@ -71,26 +71,28 @@ int check(const DeMail& message, const Hashes& hashes, int* certificateResult) {
 }
 
 int api::checkDeMail(const char* path, int64_t begin, int64_t end, const DeMailFindings& findings) {
-    const auto [loadResult, loaded] = CCordelDemail::LoadDeMail(api::textOf(path), begin, end);
-    if (!loaded) return loadResult;
-    const DeMail& message = *loaded;
-    const Hashes hashes(message);
-    const int result = loadResult | check(message, hashes, findings.certificateResult);
-    if (result) logger.warn("De-Mail ", path, ": findings ", std::hex, result);
+    return guarded("checkDeMail", DeMailVerifier::noDeMail, [&]() -> int {
+        const auto [loadResult, loaded] = CCordelDemail::LoadDeMail(api::textOf(path), begin, end);
+        if (!loaded) return loadResult;
+        const DeMail& message = *loaded;
+        const Hashes hashes(message);
+        const int result = loadResult | check(message, hashes, findings.certificateResult);
+        if (result) logger.warn("De-Mail ", path, ": findings ", std::hex, result);
 
-    api::copyText(message.getDeMailVersion(), findings.version, cordelapi_room::deMailVersion);
-    if (findings.mustBeSigned)
-        *findings.mustBeSigned = message.getIsSigned() || DeMailVerifier::shouldBeSigned(message);
-    api::copyText(message.getDeMailDate(), findings.date, cordelapi_room::deMailText);
-    api::copyText(message.getHashAlgorithm(), findings.hashAlgorithm, cordelapi_room::deMailText);
-    // The one length is that of the last hash, and the calculated ones are always there for a known
-    // algorithm.
-    constexpr size_t room = cordelapi_room::deMailHash;
-    api::copyBytes(bytesOf(hashes.givenBody), findings.bodyHash, findings.hashLength, room);
-    api::copyBytes(hashes.givenHeaders, findings.headerHash, findings.hashLength, room);
-    if (!hashes.headers.empty()) {
-        api::copyBytes(hashes.body, findings.calculatedBodyHash, findings.hashLength, room);
-        api::copyBytes(hashes.headers, findings.calculatedHeaderHash, findings.hashLength, room);
-    }
-    return result;
+        api::copyText(message.getDeMailVersion(), findings.version, cordelapi_room::deMailVersion);
+        if (findings.mustBeSigned)
+            *findings.mustBeSigned = message.getIsSigned() || DeMailVerifier::shouldBeSigned(message);
+        api::copyText(message.getDeMailDate(), findings.date, cordelapi_room::deMailText);
+        api::copyText(message.getHashAlgorithm(), findings.hashAlgorithm, cordelapi_room::deMailText);
+        // The one length is that of the last hash, and the calculated ones are always there for a known
+        // algorithm.
+        constexpr size_t room = cordelapi_room::deMailHash;
+        api::copyBytes(bytesOf(hashes.givenBody), findings.bodyHash, findings.hashLength, room);
+        api::copyBytes(hashes.givenHeaders, findings.headerHash, findings.hashLength, room);
+        if (!hashes.headers.empty()) {
+            api::copyBytes(hashes.body, findings.calculatedBodyHash, findings.hashLength, room);
+            api::copyBytes(hashes.headers, findings.calculatedHeaderHash, findings.hashLength, room);
+        }
+        return result;
+    });
 }
