@@ -20,7 +20,7 @@ uint32_t check(CCertRaw& cert, int method, const std::string& url = "", int fall
 }
 
 std::string silentUrl() {
-    return "http://127.0.0.1:" + std::to_string(freePort());
+    return "http://127.0.0.1:" + std::to_string(lab::freePort());
 }
 
 // A certificate that names these places for its revocation.

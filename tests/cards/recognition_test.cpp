@@ -288,33 +288,36 @@ INSTANTIATE_TEST_SUITE_P(
              90,
              {"Qualified Cert 8702 2048 once", "Auth Cert 9103 2048 once"}}));
 
-INSTANTIATE_TEST_SUITE_P(Others, Recognition,
-                         testing::Values(Case{"Micardo 2.1",
-                                              "3B6F00FF0068D276000028FF051E3180009000",
-                                              CardType::Micardo21,
-                                              {"3F004016C000", "3F004016C500"},
-                                              {},
-                                              2,
-                                              {"Qualified Cert 8250 1024 once", "Advanced Cert 0151 1024"}},
-                                         Case{"SECCOS of an unknown chip",
-                                              "3BFF0000FF8131FE4565630000000000000000000000000000",
-                                              CardType::SecCos5,
-                                              {"3F00AB00C000", "3F00AB00C500"},
-                                              {},
-                                              0,
-                                              {"SigG Cert 8101 1536", "Auth Cert 0382 1536"}},
-                                         Case{"SECCOS of a known chip",
-                                              "3BFF0000FF8131FE4565630000000000000000000000000000",
-                                              CardType::SecCos5,
-                                              {"3F00AB00C000", "3F00AB00C500"},
-                                              [](VirtualCard& card) {
-                                                  const std::string chip = "SSI3P3M6E._ 1   ";
-                                                  card.answers["00CADF20"] =
-                                                      toHex(Bytes(112, 0)) +
-                                                      toHex(Bytes(chip.begin(), chip.end())) + "9000";
-                                              },
-                                              0,
-                                              {"SigG Cert 8101 1976", "Auth Cert 0382 1728"}}));
+INSTANTIATE_TEST_SUITE_P(
+    Others, Recognition,
+    testing::Values(
+        Case{"Micardo 2.1",
+             "3B6F00FF0068D276000028FF051E3180009000",
+             CardType::Micardo21,
+             {"3F004016C000", "3F004016C500"},
+             [](VirtualCard& card) {  // wrapped in an attribute
+                 card.files["3F004016C500"] = element(0x30, joined({fromHex("06 03 55 04 24"), certificate}));
+             },
+             2,
+             {"Qualified Cert 8250 1024 once", "Advanced Cert 0151 1024"}},
+        Case{"SECCOS of an unknown chip",
+             "3BFF0000FF8131FE4565630000000000000000000000000000",
+             CardType::SecCos5,
+             {"3F00AB00C000", "3F00AB00C500"},
+             {},
+             0,
+             {"SigG Cert 8101 1536", "Auth Cert 0382 1536"}},
+        Case{"SECCOS of a known chip",
+             "3BFF0000FF8131FE4565630000000000000000000000000000",
+             CardType::SecCos5,
+             {"3F00AB00C000", "3F00AB00C500"},
+             [](VirtualCard& card) {
+                 const std::string chip = "SSI3P3M6E._ 1   ";
+                 card.answers["00CADF20"] =
+                     toHex(Bytes(112, 0)) + toHex(Bytes(chip.begin(), chip.end())) + "9000";
+             },
+             0,
+             {"SigG Cert 8101 1976", "Auth Cert 0382 1728"}}));
 
 // The directories of a card: a certificate, its key and the PIN that guards it, and an authority.
 void addDirectories(VirtualCard& card, const std::string& folder, const char* pinPath, const char* keyPath) {

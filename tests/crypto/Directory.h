@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
 
 inline sockaddr_in local(int port) {
     sockaddr_in address{};
@@ -15,16 +16,6 @@ inline sockaddr_in local(int port) {
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     address.sin_port = htons(static_cast<uint16_t>(port));
     return address;
-}
-
-inline int freePort() {
-    int s = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = local(0);
-    socklen_t size = sizeof address;
-    bind(s, reinterpret_cast<sockaddr*>(&address), size);
-    getsockname(s, reinterpret_cast<sockaddr*>(&address), &size);
-    close(s);
-    return ntohs(address.sin_port);
 }
 
 // A directory with the authority's list in it.
@@ -53,7 +44,7 @@ public:
         if (std::ifstream(folder / "pid") >> pid && pid > 0) kill(pid, SIGTERM);
     }
 
-    const int port = freePort();
+    const int port = lab::freePort();
     const std::string host = "127.0.0.1:" + std::to_string(port);
     const std::filesystem::path folder = lab::get().file("directory-" + host);
 

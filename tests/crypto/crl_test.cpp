@@ -32,7 +32,7 @@ TEST(Crl, LoadedFromFilesAndServers) {
     EXPECT_EQ(load("file://" + lab.file("ca.crl.pem").string()), crl);
 
     platform::Bytes unreachable;
-    EXPECT_EQ(CCrl::LoadCrl("http://127.0.0.1:" + std::to_string(freePort()) + "/ca.crl", {}, unreachable),
+    EXPECT_EQ(CCrl::LoadCrl("http://127.0.0.1:" + std::to_string(lab::freePort()) + "/ca.crl", {}, unreachable),
               CCrl::notLoaded);
 
     lab.server.on("/sorry", [](const lab::Request&) { return lab::Response{"<html>no such list</html>"}; });

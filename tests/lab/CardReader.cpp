@@ -16,21 +16,12 @@
 #include "platform/Descriptor.h"
 #include "platform/Net.h"
 #include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
 
 namespace lab {
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
-
-namespace {
-
-int freePort() {
-    platform::TcpListener listener;
-    listener.listen(0);
-    return listener.port();
-}
-
-}
 
 // The service takes its socket from whoever starts it, so it doesn't get in the way of the system's own.
 CardReader::CardReader() : m_port(freePort()) {
