@@ -20,9 +20,6 @@ struct CertRow {
     const char* appAid = "";
 };
 
-// Names of applications on several kinds of cards.
-inline constexpr const char *qualified = "D27600006601", *eSign = "A000000167455349474E";
-
 struct PinRow {
     int name;  // a module text
     CPinObj::Role role;
@@ -37,6 +34,16 @@ struct LabelRow {
     bool singleSign;
     CSC_Profile::SignAlgo signAlgo;
 };
+
+// Which the tables are written with.
+namespace words {
+using enum CertRow::Single;
+inline constexpr uint8_t noKey = FCardKeyEntry::noKey;
+inline constexpr auto other = CPinObj::other, sign = CPinObj::signature, iCode = CPinObj::iCode;
+inline constexpr bool local = true, global = false;
+// Names of applications
+inline constexpr const char *qualified = "D27600006601", *eSign = "A000000167455349474E";
+}
 
 class CardProbe {
 public:

@@ -6,10 +6,7 @@ namespace CordelCryptoSSL {
 
 namespace {
 
-using enum CertRow::Single;
-constexpr uint8_t noKey = FCardKeyEntry::noKey;
-constexpr auto sign = CPinObj::signature, other = CPinObj::other;
-constexpr bool local = true, global = false;
+using namespace words;
 
 // clang-format off
 constexpr CertRow cardOS43Qualified[] = {  // subtypes 22 to 25
