@@ -87,6 +87,10 @@ int SignPDFDocument_FernSig_Step2(const char* path, uint32_t insertionOffset, ui
         const auto contents = CPdfSign::buildSignContent(value, reservedSize);
         if (value.empty() || contents.empty() || insertionOffset > document->size())
             return PdfError::notWritten;
+        // What a service returned for another document, or no signature at all.
+        const auto message = platform::readCms(value);
+        if (!message || !CordelCrypto::CPKCS7::FitsContent(*message, *document))
+            return CSignMessage::noSignature;
 
         const auto text = platform::textOf(*document);
         platform::PendingFile file(path);

@@ -22,6 +22,8 @@
 
 namespace cordelapi::core {
 
+class CRemoteSignCertificate;
+
 // The way to certificates, keys, signatures and checks for everything above this library.
 //
 // The flat signing APIs below keep process-wide settings (the time-stamp server among them), so one lock is
@@ -127,6 +129,17 @@ public:
                               CSignHashResult& result, const CSignSession* session);
     CSignatureStatus RSADecrypt(platform::ByteView data, const CCertRaw& certificate, platform::Bytes& plain,
                                 const CSignSession* session);
+
+    // PDF signatures that a remote service makes. The first step writes a copy that holds everything but the
+    // signature value, so the service is to sign the digest of that whole file. The second puts the value
+    // in; both need the same room for it.
+    CSignatureStatus SignDocumentRemotePrepare(const wxString& inputFile, const wxString& outputFile,
+                                               const CSignatureDescriptor& descriptor,
+                                               const CRemoteSignCertificate& certificate,
+                                               unsigned long reservedSize, uint32_t& insertionOffset);
+    CSignatureStatus SignDocumentRemoteComplete(const wxString& file, platform::ByteView signature,
+                                                unsigned long reservedSize, unsigned long insertionOffset);
+
     bool ConvertImage(const wxString& imageFile, const wxString& pdfFile);
 
     // Checks, never null. They hold no lock: each reads its document for itself.

@@ -1,5 +1,6 @@
 // Signing and time-stamping of documents.
 #include "apiext/src/FlatApi.h"
+#include "apiext/src/Guarded.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "apiext/src/VisibleSignature.h"
@@ -44,17 +45,6 @@ struct Job {
         return CSignatureStatus::NOT_AVAILABLE;
     }
 };
-
-int pageIndex(const CSignatureDescriptor& descriptor) {
-    switch (descriptor.getPageID()) {
-        case 1:
-            return -1;
-        case 2:
-            return descriptor.getPageNumber() - 1;
-        default:
-            return 0;
-    }
-}
 
 int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
     const CSignatureDescriptor& descriptor = job.descriptor;
@@ -176,19 +166,6 @@ int sign(const Job& job, bool ssl, const wxDateTime& time) {
                : job.sign("SignDocumentDetachedEx", api().SignDocumentDetached2008, storeIndex);
 }
 
-// An exception of a library below ends the document, not the server.
-template <class Function>
-int guarded(const std::string& file, Function function) {
-    try {
-        return function();
-    } catch (const std::exception& error) {
-        logger.fatal("fatal execution error occured on processing document ", file, " -> ", error.what());
-    } catch (...) {
-        logger.fatal("fatal execution error occured on processing document ", file);
-    }
-    return CSignatureStatus::NOT_AVAILABLE;
-}
-
 }
 
 CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, const wxString& outputFile,
@@ -218,7 +195,7 @@ CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, con
         job.chain = session->getCertificateChainList().data();
         job.chainLength = session->getCertificateChainListSize();
     }
-    const int code = guarded(job.input, [&] { return sign(job, m_sslActive, signingTime); });
+    const int code = guarded(logger, job.input, [&] { return sign(job, m_sslActive, signingTime); });
     lock.unlock();  // a responder may keep us waiting
     if (code == 0 && descriptor->isEmbeddedSignature() && IsAddDSSInformationToPDF())
         return addValidationData({outputFile, *certificate, session, signingTime});
@@ -241,7 +218,7 @@ CSignatureStatus CSignatureProvider::TimestampDocument(const wxString& inputFile
     platform::Bytes response(cordelapi_room::timestampResponse);
     auto tokenLength = uint32_t(token.size());
     uint32_t responseLength = 0;
-    int code = guarded(input, [&] {
+    int code = guarded(logger, input, [&] {
         return function(
             data->data(), uint32_t(data->size()), text::latin1(descriptor->getTimestampURL()).c_str(),
             descriptor->getSignatureHashAlgo(), token.data(), &tokenLength, response.data(), &responseLength);
@@ -274,7 +251,7 @@ CSignatureStatus CSignatureProvider::RSADecrypt(platform::ByteView data, const C
 bool CSignatureProvider::ConvertImage(const wxString& imageFile, const wxString& pdfFile) {
     const std::lock_guard lock(signingLock());
     const std::string image = text::path(imageFile);
-    return guarded(image, [&] {
+    return guarded(logger, image, [&] {
                return callOr(-1, api().Image2Pdf, image.c_str(), text::path(pdfFile).c_str());
            }) == 0;
 }

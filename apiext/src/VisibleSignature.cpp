@@ -97,6 +97,15 @@ SignerTexts::SignerTexts(const CCertRaw& certificate)
       email(certificate.getSubject("emailAddress")),
       fingerprint(certificate.getHashSHA1()) {}
 
+SignerTexts::SignerTexts(const CRemoteSignCertificate& certificate)
+    : name(certificate.getSubjectDisplayname()),
+      serialNumber(certificate.getCertSerialNum()),
+      issuer(certificate.getIssuerCommonName()),
+      organization(certificate.getSubjectOrganization()),
+      organizationalUnit(certificate.getSubjectOrganizationalUnit()),
+      email(certificate.getSubjectEMail()),
+      fingerprint(certificate.getCertFingerPrint()) {}
+
 std::string PDFdate(const wxDateTime& time) {
     return pdfDate(time, int(localTime(time).tm_gmtoff / 60));
 }
@@ -104,6 +113,17 @@ std::string PDFdate(const wxDateTime& time) {
 std::string PDFdateWithOffset(const wxDateTime& time, double hours) {
     // No zone is a day or more away from UTC, and readers refuse such a date.
     return pdfDate(time, std::fabs(hours) < 24 ? int(hours * 60) : 0);
+}
+
+int pageIndex(const CSignatureDescriptor& descriptor) {
+    switch (descriptor.getPageID()) {
+        case 1:
+            return -1;
+        case 2:
+            return descriptor.getPageNumber() - 1;
+        default:
+            return 0;
+    }
 }
 
 VisibleSignature buildVisibleSignature(const CSignatureFormField& fields,

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "apiext/src/CertRaw.h"
+#include "apiext/src/RemoteSignCertificate.h"
 #include "apiext/src/SignatureDescriptor.h"
 #include "pdf/FormfieldInfo.h"
 
@@ -15,10 +16,14 @@ namespace cordelapi::core {
 std::string PDFdate(const wxDateTime& time);                          // on the local clock
 std::string PDFdateWithOffset(const wxDateTime& time, double hours);  // on the clock of UTC plus the hours
 
+// From 0; -1 is the last one.
+int pageIndex(const CSignatureDescriptor& descriptor);
+
 // What a visible signature can say about the signer, from a certificate of any origin.
 struct SignerTexts {
     SignerTexts() = default;
     SignerTexts(const CCertRaw& certificate);
+    SignerTexts(const CRemoteSignCertificate& certificate);
 
     wxString name, serialNumber, issuer, organization, organizationalUnit, email, fingerprint;
 };

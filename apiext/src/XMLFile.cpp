@@ -112,7 +112,11 @@ private:
 
 std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file, size_t limit) {
     const auto content = platform::readFile(file, limit);
-    return content ? TreeBuilder().build(*content) : nullptr;
+    return content ? ParseXml(*content) : nullptr;
+}
+
+std::unique_ptr<wxXmlDocument> ParseXml(platform::ByteView xml) {
+    return TreeBuilder().build(xml);
 }
 
 }

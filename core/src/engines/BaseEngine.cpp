@@ -9,6 +9,7 @@
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/core/Setup.h"
 #include "core/src/engines/TaskDescriptor.h"
+#include "core/src/remotesign/RemoteSignProcessor.h"
 #include "platform/Log.h"
 #include "platform/Prompt.h"
 
@@ -41,6 +42,11 @@ int CBaseEngine::Initialize(QuillmarkCore* core) {
     m_config = std::make_shared<Quillmark::Configuration::CConfiguration>(*core->GetConfig());
     m_provider = core->GetSignatureProvider();
     PrepareDescriptors();
+    m_remoteProcessor.reset();
+    if (IsRemoteSigning()) {
+        m_remoteProcessor = std::make_unique<CRemoteSignProcessor>();
+        m_remoteProcessor->Initialize(core);
+    }
     return EngineSuccess;
 }
 
@@ -97,9 +103,13 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
         return EngineSuccess;
     }
     if (IsRemoteSigning()) {
-        // There is no connector to a remote signing service yet, so no session either.
-        log(event::Fatal, event::Configuration, 10426);
-        return EngineMisconfigured;
+        if (!m_core->GetRemoteSignCertInfo()) {
+            log(event::Fatal, event::Configuration, 10426);
+            return EngineMisconfigured;
+        }
+        log(event::Success, event::SignatureSession, 10427);
+        m_sessionStart = wxDateTime::Now().GetValue().GetValue();
+        return EngineSuccess;
     }
     if (!m_certificate) {
         log(event::Error, event::SignatureSession, 10304);

@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -20,6 +21,7 @@ class CRemoteSignProcessor;
 class CRemoteSignTaskDescriptor;
 class IRemoteSignConnector;
 struct FSmartCardInfos;
+struct RemoteSignDocument;
 class TaskDocumentDescriptor;
 namespace Quillmark::Configuration {
 class CConfiguration;
@@ -142,6 +144,8 @@ private:
     int ModeOf(int filetype) const;
 
     void SetState(int state);
+    // Runs while the session is open and nobody can close it.
+    int InSession(SignResultDescriptor& result, const std::function<Outcome()>& work);
     int SignAndPlace(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor* settings,
                      SignResultDescriptor& result, StagedDocument* staged);
     Outcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
@@ -176,6 +180,7 @@ private:
     // its holder.
     std::mutex m_signing;
     std::unique_ptr<cordelapi::core::CSignSession> m_session;
+    std::unique_ptr<CRemoteSignProcessor> m_remoteProcessor;  // where a remote service signs
     std::atomic<int64_t> m_sessionStart = 0;  // milliseconds since 1970; 0 without a session
     int m_signaturesPerPin = -1;              // the card's limit, where known
     int m_limitMode = 1;                      // of CSignatureSessionConstraint

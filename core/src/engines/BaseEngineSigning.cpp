@@ -86,24 +86,26 @@ int CBaseEngine::Place(StagedDocument& staged, SignResultDescriptor* result) {
 // With `staged`, the caller places the document.
 int CBaseEngine::SignAndPlace(CTaskDescriptor& task, const CSignatureDescriptor* settings,
                               SignResultDescriptor& result, StagedDocument* staged) {
-    Outcome outcome;
-    {
-        const std::lock_guard lock(m_signing);
-        StagedDocument own;
-        const platform::EndRequestsWhen stopped([this] { return m_state == EngineStopped; });
-        if (m_state != EngineRunning || IsSessionOver())
-            outcome = {EngineNotRunning, LeftInPlace};
-        else if (settings)
-            outcome = SignDocument(task, *settings, result, staged ? *staged : own);
-        else
-            outcome = {EngineMisconfigured, result.result};
-        if (own)
-            if (const Outcome placed = PlaceDocument(own, result); placed.answer != EngineSuccess)
-                outcome = placed;
-
-        if (outcome.answer == EngineMisconfigured)
+    return InSession(result, [&]() -> Outcome {
+        if (!settings) {
             m_core->LogEvent(event::Error, event::Signature, task.document.getSourcefile(),
                              CMsg::Text(10289));
+            return {EngineMisconfigured, Failed};
+        }
+        StagedDocument own;
+        const Outcome outcome = SignDocument(task, *settings, result, staged ? *staged : own);
+        if (!own) return outcome;
+        const Outcome placed = PlaceDocument(own, result);
+        return placed.answer == EngineSuccess ? outcome : placed;
+    });
+}
+
+int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<Outcome()>& work) {
+    Outcome outcome{EngineNotRunning, LeftInPlace};
+    {
+        const std::lock_guard lock(m_signing);
+        const platform::EndRequestsWhen stopped([this] { return m_state == EngineStopped; });
+        if (m_state == EngineRunning && !IsSessionOver()) outcome = work();
         if (m_state == EngineRunning && !outcome.stopsCore && IsSessionOver()) {
             m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10105));
             outcome.stopsCore = true;

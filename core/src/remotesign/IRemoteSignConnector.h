@@ -18,7 +18,6 @@ public:
     virtual void SetLogin(const CRemoteSignLogin& login) = 0;
 
     virtual int GetVersion(const CRemoteSignInput& input, CRemoteSignResult& result) = 0;
-    virtual int TestLogin(const CRemoteSignInput& input, CRemoteSignResult& result) = 0;
     virtual int GetCertificates(const CRemoteSignInput& input, CRemoteSignResult& result) = 0;
     virtual int GetSignCertificate(const CRemoteSignInput& input, CRemoteSignResult& result) = 0;
     // A signature is begun with Sign or, where NeedsCreateUpdateSignatureProcess, with the other two.
@@ -38,7 +37,6 @@ public:
     virtual bool NeedsTANTransmition() const = 0;  // a front end asks the signer for a TAN
     virtual bool IsBatchSigningSupported() const = 0;
     virtual wxString GetConnectorTypeStr() const = 0;  // "SIGNME", "SWISSCOM"
-    virtual wxString GetDisplayName() const = 0;
 };
 
 class CRemoteSignFactory {

@@ -60,10 +60,8 @@ struct CRemoteSignCertInfo {
 
 // One document of a batch.
 struct CRemoteSignInpItem {
-    wxString requestid;
     platform::Bytes hashvalue;
     wxString documentname, documentreason, documentlocation;
-    wxString taskToken;
 };
 
 // A request. Each takes from it what concerns it.

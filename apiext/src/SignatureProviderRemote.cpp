@@ -1,0 +1,77 @@
+// The two steps around a signature that a remote service makes.
+#include <algorithm>
+
+#include "apiext/src/FlatApi.h"
+#include "apiext/src/Guarded.h"
+#include "apiext/src/RemoteSignCertificate.h"
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
+#include "apiext/src/VisibleSignature.h"
+
+namespace cordelapi::core {
+
+namespace {
+
+const platform::Logger logger("CordelAPIExt.CSignatureProvider");
+
+// Clocks differ, and the service looks at its own.
+constexpr int toleratedMinutes = 10;
+
+}
+
+CSignatureStatus CSignatureProvider::SignDocumentRemotePrepare(
+    const wxString& inputFile, const wxString& outputFile, const CSignatureDescriptor& descriptor,
+    const CRemoteSignCertificate& certificate, unsigned long reservedSize, uint32_t& insertionOffset) {
+    const std::lock_guard lock(signingLock());
+    platform::LogScope scope(logger, "SignDocumentRemotePrepare", platform::LogLevel::info);
+    const wxDateTime time = wxDateTime::Now() + wxTimeSpan::Seconds(std::max(0, certificate.getSigningTimeOffsetSecs()));
+    wxString invalid;
+    if (!certificate.isValidSigningTime(time, true, toleratedMinutes, &invalid)) {
+        CSignatureStatus refused = status(CSignatureStatus::CERTIFICATE_NOT_VALID);
+        if (!invalid.empty())
+            refused.setErrorDescription(refused.getErrorDescription() + " [" + invalid + "]");
+        return refused;
+    }
+    const auto prepare = api().SignPDFDocument_FernSig_Step1;
+    if (!descriptor.isEmbeddedSignature() || !prepare) return status(CSignatureStatus::NOT_AVAILABLE);
+
+    const CSignatureFormField* fields =
+        descriptor.isVisibleSignature() ? descriptor.getFormfields() : nullptr;
+    const bool visible = fields && fields->getSignature(), hasBackground = visible && fields->getBackground();
+    const std::string input = text::path(inputFile);
+    const std::string contact = text::latin1(descriptor.getContactInfo());
+    return status(scope.result(guarded(logger, input, [&] {
+        const VisibleSignature appearance =
+            visible ? buildVisibleSignature(*fields, descriptor, certificate, time)
+                    : VisibleSignature{{}, PDFdate(time)};
+        const std::string background =
+            hasBackground ? text::path(fields->getBackground()->getContent()) : std::string();
+        return prepare(input.c_str(), text::path(outputFile).c_str(), pageIndex(descriptor),
+                       descriptor.getFormfieldAnchor(), descriptor.getFormfieldXOrigin(),
+                       descriptor.getFormfieldYOrigin(), visible ? descriptor.getFormfieldBoxWidth() : 0,
+                       visible ? descriptor.getFormfieldBoxHeight() : 0, 0, 0,
+                       text::latin1(descriptor.getReason()).c_str(),
+                       text::latin1(descriptor.getLocation()).c_str(),
+                       text::latin1(certificate.getSubjectDisplayname()).c_str(), appearance.date.c_str(),
+                       nullptr, uint32_t(reservedSize), &insertionOffset, appearance.lines.data(),
+                       int(appearance.lines.size()), descriptor.isShowAdobeLayer(), hasBackground,
+                       background.c_str(), descriptor.getLockAfterSignLockAction(),
+                       descriptor.isIgnorePNGTransparency(), contact.empty() ? nullptr : contact.c_str());
+    })));
+}
+
+CSignatureStatus CSignatureProvider::SignDocumentRemoteComplete(const wxString& file,
+                                                                platform::ByteView signature,
+                                                                unsigned long reservedSize,
+                                                                unsigned long insertionOffset) {
+    const std::lock_guard lock(signingLock());
+    platform::LogScope scope(logger, "SignDocumentRemoteComplete", platform::LogLevel::info);
+    const std::string path = text::path(file);
+    return status(scope.result(guarded(logger, path, [&] {
+        return callOr(int(CSignatureStatus::NOT_AVAILABLE), api().SignPDFDocument_FernSig_Step2, path.c_str(),
+                      uint32_t(insertionOffset), uint32_t(reservedSize), uint32_t(signature.size()),
+                      signature.data());
+    })));
+}
+
+}

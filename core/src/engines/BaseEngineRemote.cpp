@@ -1,0 +1,150 @@
+// Signatures that a remote service makes, in one step or, when the signer has to confirm, in several.
+#include <functional>
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/BaseEngine.h"
+#include "core/src/remotesign/RemoteSignProcessor.h"
+
+namespace text = cordelapi::text;
+using std::chrono::steady_clock;
+using Modes = CSignatureModeDescriptor;
+
+namespace {
+
+// The same for every step, whichever process does it, and never taken for a document.
+platform::Path PreparedPath(const TaskDocumentDescriptor& document) {
+    const platform::Path target = text::path(document.getDestfile());
+    const size_t name = std::hash<std::string>()(target.filename().native());
+    return target.parent_path() / (".remote-" + std::to_string(name) + ".processing");
+}
+
+bool IsFirst(const CRemoteSignTaskDescriptor& task) {
+    return task.step == CRemoteSignTaskDescriptor::PROCESS_SIGN;
+}
+
+int MillisecondsSince(steady_clock::time_point start) {
+    return int(std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count());
+}
+
+}
+
+IRemoteSignConnector* CBaseEngine::GetRemoteSignConnector() const {
+    return m_remoteProcessor ? m_remoteProcessor->GetConnector() : nullptr;
+}
+
+bool CBaseEngine::NeedsTANTransmition() const {
+    const auto* connector = GetRemoteSignConnector();
+    return connector && connector->NeedsTANTransmition();
+}
+
+int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* remoteTask,
+                            SignResultDescriptor* result) {
+    return InSession(*result, [&]() -> Outcome {
+        const int filetype = task->document.getFiletype();
+        const int mode = filetype == FileDigest ? int(Modes::IGNORED) : ModeOf(filetype);
+        if (mode == Modes::IGNORED || mode == Modes::MOVE || mode == Modes::COPY)
+            return PassUnsigned(task->document, mode);
+
+        const auto started = steady_clock::now();
+        std::vector<RemoteSignDocument> documents{RemoteDocument(*task, IsFirst(*remoteTask))};
+        const int answer = m_remoteProcessor
+                               ? m_remoteProcessor->Sign(documents, false, *task, *remoteTask, *result)
+                               : int(EngineUnsupported);
+        if (answer != EngineSuccess) return RemoteFailure(task->document.getSourcefile(), *result);
+        if (result->remoteState == RemoteComplete)
+            return PlaceRemoteDocument(*task, documents[0], *result, MillisecondsSince(started));
+        m_core->LogEvent(event::Success, event::Signature, task->document.getSourcefile(),
+                         CMsg::Format(10460, MillisecondsSince(started)));
+        return {EngineSuccess, Signed};
+    });
+}
+
+int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* result) {
+    return InSession(*result, [&]() -> Outcome {
+        const auto* connector = GetRemoteSignConnector();
+        if (!connector || !connector->IsBatchSigningSupported()) {
+            m_core->LogEvent(event::Error, event::Signature, CMsg::Text(10469));
+            return {EngineUnsupported, Failed};
+        }
+        const auto started = steady_clock::now();
+        std::vector<RemoteSignDocument> documents;
+        for (CRemoteSignBatchItem& item : batch->items)
+            documents.push_back(RemoteDocument(item.task, IsFirst(batch->remoteTask)));
+        const int answer =
+            documents.empty()
+                ? int(EngineUnsupported)
+                : m_remoteProcessor->Sign(documents, true, batch->task, batch->remoteTask, *result);
+        if (answer == EngineSuccess && result->remoteState != RemoteComplete) return {EngineSuccess, Signed};
+
+        // Each document fares for itself: what is signed needn't be confirmed again.
+        const int elapsed = MillisecondsSince(started);
+        Outcome outcome{EngineNotRunning, Failed};
+        for (size_t i = 0; i < documents.size(); ++i) {
+            CRemoteSignBatchItem& item = batch->items[i];
+            SignResultDescriptor own;
+            own.errorCode = documents[i].errorCode;
+            own.message = documents[i].errorDescr;
+            if (answer == EngineSuccess && own.errorCode == 0) {
+                const Outcome placed = PlaceRemoteDocument(item.task, documents[i], own, elapsed);
+                if (placed.answer == EngineSuccess) outcome = placed;
+            } else if (own.errorCode != 0) {
+                RemoteFailure(item.task.document.getSourcefile(), own);
+            }
+            item.errorCode = own.errorCode;
+            item.errorDescr = own.message;
+            item.signedFile = own.signedFile;
+        }
+        return outcome.answer == EngineSuccess ? outcome : RemoteFailure(batch->inputFilename, *result);
+    });
+}
+
+RemoteSignDocument CBaseEngine::RemoteDocument(const CTaskDescriptor& task, bool isFirst) {
+    RemoteSignDocument document{task, PreparedPath(task.document)};
+    document.settings = SettingsFor(task);
+    document.settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
+    document.content = text::fromBytes(task.document.getSource().content().native());
+    if (isFirst) {
+        LogDocumentHash(task.document.getSourcefile(), document.content, document.settings);
+        ApplyTask(task, document.settings);
+    }
+    return document;
+}
+
+CBaseEngine::Outcome CBaseEngine::RemoteFailure(const wxString& source, SignResultDescriptor& result) {
+    if (result.errorCode == 0) {
+        result.errorCode = IRemoteSignConnector::Failed;
+        result.message = "General error!";
+    }
+    m_core->LogEvent(event::Error, event::Signature, source,
+                     CMsg::Format(10138, result.message, result.errorCode));
+    ++m_processed;
+    ++m_failed;
+    return {EngineNotRunning, Failed};
+}
+
+CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task,
+                                                      const RemoteSignDocument& document,
+                                                      SignResultDescriptor& result, int elapsed) {
+    StagedDocument staged;
+    staged.copy = document.prepared;
+    staged.source = task.document.getSourcefile();
+    staged.target = task.document.getDestfile();
+    staged.onPlaced = [&] {
+        m_core->LogEvent(event::Success, event::Signature, staged.source, CMsg::Format(10460, elapsed));
+    };
+    ++m_processed;
+    const bool sound = !m_config->GetSignatureMode()->IsCheckSignature() ||
+                       CheckSignedResult(task, document.settings, document.content,
+                                         text::fromBytes(document.prepared.native()));
+    AfterSignature();
+    if (!sound) {
+        ++m_failed;
+        return {EngineNoSession, Failed};
+    }
+    task.processingMode = SignedInPdf;
+    const Outcome placed = PlaceDocument(staged, result);
+    return placed.answer == EngineSuccess ? Outcome{EngineSuccess, Signed} : placed;
+}

@@ -1,0 +1,118 @@
+#include "core/src/remotesign/BaseRemoteSignConnector.h"
+
+#include <algorithm>
+
+#include "apiext/src/Text.h"
+#include "apiext/src/XMLWriter.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/ISignatureEngine.h"
+#include "platform/Net.h"
+
+using platform::NetError;
+
+namespace {
+
+constexpr std::chrono::seconds timeout{180};
+constexpr size_t largestReply = 256 << 20;
+constexpr const char* defaultHost = "localhost";
+constexpr int defaultPort = 1121;
+
+}
+
+int CBaseRemoteSignConnector::Initialize(QuillmarkCore* core) {
+    m_core = core;
+    const auto config = core->GetConfig();
+    const auto* settings = config->GetRemoteSignDescriptor();
+    m_host = settings->GetHost();
+    m_port = settings->GetPort();
+    m_login = {settings->GetUser(), {}, settings->GetPassword(), {}, {}};
+    return EngineSuccess;
+}
+
+void CBaseRemoteSignConnector::Log(event::Module module, const wxString& message) {
+    m_core->LogEvent(event::Info, module, message);
+}
+
+void CBaseRemoteSignConnector::Log(event::Module module, unsigned key) {
+    if (key) Log(module, CMsg::Text(key));
+}
+
+int CBaseRemoteSignConnector::Unknown() {
+    m_errorCode = Failed;
+    m_errorMessage = CMsg::Text(13124);
+    return EngineUnsupported;
+}
+
+bool CBaseRemoteSignConnector::Fail(event::Severity severity, const wxString& message) {
+    m_errorCode = Failed;
+    m_errorMessage = message;
+    m_core->LogEvent(severity, event::BaseApplication, message);
+    return false;
+}
+
+bool CBaseRemoteSignConnector::Exchange(const std::string& request, GatewayReply& reply) {
+    if (m_host.empty() || m_port == 0) {
+        if (m_host.empty()) m_host = defaultHost;
+        if (m_port == 0) m_port = defaultPort;
+        Log(event::SignatureSession, 13101);
+    }
+    Log(event::BaseApplication, CMsg::Format(13102, m_host, m_port));
+
+    platform::TcpStream gateway;
+    const auto failed = [this](NetError error) {
+        if (error == NetError::none) return false;
+        m_core->LogEvent(event::Fatal, event::SignatureSession, CMsg::Text(13123 + unsigned(error)));
+        return true;
+    };
+    if (failed(gateway.connect(cordelapi::text::utf8(m_host), m_port, timeout)))
+        return Fail(event::Error, CMsg::Text(13117));
+    if (const NetError error = gateway.writeAll(request, timeout); failed(error))
+        return Fail(event::Fatal, CMsg::Format(13104, int(error)));
+    std::string answer;
+    if (const NetError error = gateway.readToEnd(answer, timeout, largestReply); failed(error))
+        return Fail(event::Fatal, CMsg::Format(13107, int(error)));
+    m_core->LogEvent(event::Success, event::BaseApplication, CMsg::Text(13108));
+    if (answer.empty()) return Fail(event::Fatal, CMsg::Text(13109));
+    if (!ReadGatewayReply(answer, m_dialect.replyRoot, m_dialect.words, reply))
+        return Fail(event::Fatal, CMsg::Text(13110));
+    return true;
+}
+
+void CBaseRemoteSignConnector::ResetLastError() {
+    m_errorCode = NoError;
+    m_errorMessage.clear();
+}
+
+GatewayReply CBaseRemoteSignConnector::Request(const Operation& operation,
+                                               const cordelapi::core::CXMLWriter& request) {
+    Log(operation.module, operation.started);
+    GatewayReply reply;
+    const bool answered = Exchange(request.encodedXML(), reply);
+    if (answered) {
+        const auto known = m_dialect.errors.find(reply.errorcode);
+        m_errorCode = reply.errorcode;
+        m_errorMessage = known == m_dialect.errors.end() ? reply.errormessage : CMsg::Text(known->second);
+        if (!reply.errorMinor.empty()) reply.errormessage += " @ " + reply.errorMinor;
+    }
+    const bool fits = std::ranges::any_of(
+        operation.resultTypes, [&](const char* type) { return reply.resultType.IsSameAs(type, false); });
+    if (answered && reply.success && fits) {
+        Log(operation.module, operation.succeeded);
+        return reply;
+    }
+
+    const bool unexpected = answered && reply.success;
+    if (unexpected) m_errorMessage = CMsg::Format(m_dialect.unexpected, reply.resultType);
+    if (m_errorCode == NoError) m_errorCode = Failed;
+    m_core->LogEvent(
+        event::Error, operation.module,
+        unexpected ? m_errorMessage : CMsg::Format(m_dialect.failed, m_errorMessage, m_errorCode));
+    // Nothing else of it may be used.
+    GatewayReply refused;
+    refused.errorcode = m_errorCode;
+    refused.errormessage = reply.errormessage.empty() ? m_errorMessage : reply.errormessage;
+    refused.information = reply.information;
+    return refused;
+}

@@ -1,0 +1,255 @@
+#include "core/src/remotesign/RemoteSignProcessor.h"
+
+#include <unistd.h>
+
+#include "apiext/src/FileHash.h"
+#include "apiext/src/HashAlgorithm.h"
+#include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/config/FileSignSettings.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/ISignatureEngine.h"
+#include "core/src/remotesign/SignParams.h"
+
+namespace text = cordelapi::text;
+using cordelapi::core::CDSSCertItemList;
+using cordelapi::core::CSignatureStatus;
+using cordelapi::core::hashAlgorithm;
+using Connector = IRemoteSignConnector;
+using State = CRemoteSignProcessState;
+
+namespace {
+
+// Services sign with these only.
+const cordelapi::core::HashAlgorithm& HashFor(const cordelapi::core::CSignatureDescriptor& settings) {
+    const int number = settings.getSignatureHashAlgo();
+    return hashAlgorithm(number >= 1 && number <= 3 ? number : 1);
+}
+
+CRemoteSignLogin AccountFor(const CRemoteSignDescriptor& settings, const CRemoteSignTaskDescriptor& task) {
+    if (!task.login.empty()) return {task.login, task.email, {}, task.passwordData, task.passwordSalt};
+    return {settings.GetUser(), settings.GetEmail(), settings.GetPassword(), {}, {}};
+}
+
+wxString RequestName(const CTaskDescriptor& task) {
+    const wxString& name = task.document.getFilename();
+    return "remotesign_" + (name.empty()                   ? wxDateTime::Now().FormatISOCombined()
+                            : name.BeforeLast('.').empty() ? name
+                                                           : name.BeforeLast('.'));
+}
+
+// How to prove the certificate when its authority is gone, where the service tells.
+CDSSCertItemList ValidationData(const CRemoteSignResult& reply) {
+    CDSSCertItemList items;
+    if (!reply.IsAddDSSInformation()) return items;
+    for (const auto* cert : {&reply.signcert, &reply.signerTSCertificate, &reply.signerOCSPCertificate})
+        if (*cert) items.push_back({-1, (*cert)->certdata, (*cert)->ocspRespdata, (*cert)->x509CRLdata});
+    return items;
+}
+
+}
+
+void RemoteSignDocument::Discard() const {
+    ::unlink(prepared.c_str());
+    CSignParams::deleteParamFileExists(task.document.getSourcefile());
+}
+
+int CRemoteSignProcessor::Initialize(QuillmarkCore* core) {
+    m_core = core;
+    m_connector =
+        CRemoteSignFactory::GetConnector(core->GetConfig()->GetRemoteSignDescriptor()->GetConnectorType());
+    return m_connector ? m_connector->Initialize(core) : int(EngineUnsupported);
+}
+
+int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool isBatch,
+                               const CTaskDescriptor& task, CRemoteSignTaskDescriptor& remoteTask,
+                               SignResultDescriptor& result) {
+    const auto config = m_core->GetConfig();
+    const auto* settings = config->GetRemoteSignDescriptor();
+    result.remoteState = RemoteComplete;
+    if (!m_connector) {
+        result.errorCode = Connector::Failed;
+        result.message = CMsg::Format(13232, settings->GetConnectorTypeStr());
+        return EngineUnsupported;
+    }
+    m_connector->SetLogin(AccountFor(*settings, remoteTask));
+
+    Step step{documents, isBatch, remoteTask, result, {}, {}};
+    CRemoteSignInput& input = step.input;
+    input.requestid = RequestName(task);
+    input.taskToken = task.token;
+    input.signprocessid = remoteTask.processId;
+    input.signprocessmode = remoteTask.processMode;
+    input.usersessionsalt = remoteTask.userSessionSalt;
+    input.usersessioncontent = remoteTask.userSessionContent;
+    Quillmark::Configuration::CFileSignSettings own;
+    if (m_connector->NeedsSignSettings() && !task.parameterFile.empty() &&
+        ReadFileSignSettings(task.parameterFile, own) && own.getSwisscomSettings())
+        input.signer = *own.getSwisscomSettings();
+
+    const int answer = Do(step);
+    if (answer != EngineSuccess && remoteTask.step == CRemoteSignTaskDescriptor::PROCESS_SIGN)
+        for (const RemoteSignDocument& document : documents) document.Discard();
+    result.processId = input.signprocessid;
+    result.processMode = input.signprocessmode;
+    result.processUrl = step.reply.signProcessURL;
+    result.userSessionSalt = input.usersessionsalt;
+    result.userSessionContent = input.usersessioncontent;
+    return answer;
+}
+
+int CRemoteSignProcessor::Do(Step& step) {
+    const auto& state = step.reply.signProcessState;
+    const auto goOn = [&step](int remoteState) {
+        step.result.remoteState = remoteState;
+        return int(EngineSuccess);
+    };
+    switch (step.remoteTask.step) {
+        case CRemoteSignTaskDescriptor::PROCESS_SIGN:
+            if (!RequestSignature(step)) return EngineUnsupported;
+            if (state == State::SendTAN) return goOn(TanAwaited);
+            return state == State::Waiting ? goOn(RemoteWaiting) : Finish(step);
+        case CRemoteSignTaskDescriptor::TAN_RECIEVED:
+            step.input.signtan = step.remoteTask.tan;
+            step.input.signtansalt = step.remoteTask.tanSalt;
+            if (!Ask(step, &Connector::SendTAN)) return EngineUnsupported;
+            if (state == State::WrongTAN) return goOn(WrongTan);
+            break;
+        case CRemoteSignTaskDescriptor::WAITING_SIGN:
+            if (!Ask(step, &Connector::GetProcessState)) return EngineUnsupported;
+            break;
+        case CRemoteSignTaskDescriptor::REQUEST_TAN:
+            return Ask(step, &Connector::RequestTAN) ? goOn(TanAwaited) : int(EngineUnsupported);
+        default:
+            return EngineSuccess;
+    }
+    if (state == State::Finished) return Finish(step);
+    if (state != State::Cancelled) return goOn(RemoteWaiting);
+    step.result.errorCode = Connector::Failed;
+    step.result.message = CMsg::Text(13233);
+    for (const RemoteSignDocument& document : step.documents) document.Discard();
+    return EngineUnsupported;
+}
+
+// Sends a request and keeps what its answer says about the process: later answers needn't repeat it.
+bool CRemoteSignProcessor::Ask(Step& step, Request request) {
+    const int answer = (*m_connector.*request)(step.input, step.reply);
+    step.result.errorCode = step.reply.errorcode;
+    step.result.message = step.reply.errormessage;
+    const auto keep = [](wxString& known, const wxString& told) {
+        if (!told.empty()) known = told;
+    };
+    keep(step.input.signprocessid, step.reply.signProcessID);
+    keep(step.input.usersessionsalt, step.reply.userSessionSalt);
+    keep(step.input.usersessioncontent, step.reply.userSessionContent);
+    return answer == EngineSuccess && step.reply.errorcode == 0;
+}
+
+bool CRemoteSignProcessor::RequestSignature(Step& step) {
+    const auto selected = m_core->GetRemoteSignCertInfo();
+    const int type = m_core->GetConfig()->GetRemoteSignDescriptor()->GetSignatureType();
+    step.input.signmode = type != CRemoteSignDescriptor::CERTSELECTED ? type
+                          : selected && selected->certType            ? selected->certType
+                                                                      : int(CRemoteSignCertType::Base);
+    step.input.signprocessmode = CRemoteSignProcessMode::Hash;
+    const bool hasProcess = m_connector->NeedsCreateUpdateSignatureProcess();
+    return Ask(step, hasProcess ? &Connector::CreateSignProcess : &Connector::GetSignCertificate) &&
+           step.reply.certificates.size() == 1 &&
+           std::ranges::all_of(step.documents,
+                               [&](RemoteSignDocument& document) { return Prepare(step, document); }) &&
+           Ask(step, hasProcess ? &Connector::UpdateSignProcess : &Connector::Sign);
+}
+
+bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
+    document.Discard();  // of an earlier attempt
+    auto* provider = m_core->GetSignatureProvider();
+    const wxString& source = document.task.document.getSourcefile();
+    const wxString prepared = text::fromBytes(document.prepared.native());
+    const unsigned long room = provider->GetDefReservedSignContentSize();
+    uint32_t position = 0;
+    const CSignatureStatus status = provider->SignDocumentRemotePrepare(
+        document.content, prepared, document.settings,
+        step.reply.certificates[0].buildRemoteSignCertificate(), room, position);
+    step.result.errorCode = document.errorCode = status.getErrorCode();
+    step.result.message = document.errorDescr = status.getErrorDescription();
+    if (!status.wasSuccesful() ||
+        !CSignParams(position, room).saveToFile(source + CSignParams::getFileExtension()))
+        return false;
+    m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(10467));
+
+    const auto& algorithm = HashFor(document.settings);
+    const cordelapi::hash::CFileHash hash;
+    const auto digest = hash.getRawHash(prepared, algorithm.fileHash);
+    if (!digest) return false;
+    const wxString& shown = document.task.displayName;
+    const CRemoteSignInpItem item{*digest, shown.empty() ? document.task.document.getFilename() : shown,
+                                  document.settings.getReason(), document.settings.getLocation()};
+    step.input.hashalgo = algorithm.name;
+    if (step.isBatch) {
+        step.input.batchItems.push_back(item);
+        return true;
+    }
+    step.input.hashvalue = item.hashvalue;
+    step.input.documentname = item.documentname;
+    step.input.documentreason = item.documentreason;
+    step.input.documentlocation = item.documentlocation;
+    step.remoteTask.hashAlgorithm = algorithm.name;
+    step.remoteTask.hashValue = hash.bin2Hex(digest->data(), int(digest->size()));
+    return true;
+}
+
+int CRemoteSignProcessor::Finish(Step& step) {
+    const CRemoteSignResult& reply = step.reply;
+    const bool hasSignatures = step.isBatch ? reply.HasItemsSigndata() : !reply.signdata.empty();
+    if (!hasSignatures && reply.signProcessState == State::Finished && !Ask(step, &Connector::GetSignedData))
+        return EngineUnsupported;
+
+    bool anyComplete = false;
+    for (size_t i = 0; i < step.documents.size(); ++i) {
+        const auto& items = reply.batchItems;
+        anyComplete |= Complete(reply,
+                                !step.isBatch      ? reply.signdata
+                                : i < items.size() ? items[i].signdata
+                                                   : platform::Bytes(),
+                                step.documents[i]);
+    }
+    if (anyComplete) return EngineSuccess;
+    step.result.errorCode = step.documents.front().errorCode;
+    step.result.message = step.documents.front().errorDescr;
+    return EngineNoSession;
+}
+
+// Afterwards the dialogue about this document is over. Only the copy with the signature is left, if any.
+bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const platform::Bytes& signature,
+                                    RemoteSignDocument& document) {
+    auto* provider = m_core->GetSignatureProvider();
+    const wxString& source = document.task.document.getSourcefile();
+    const wxString prepared = text::fromBytes(document.prepared.native());
+    const auto log = [&](unsigned key) {
+        m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(key));
+    };
+    CSignParams parameters;
+    CSignatureStatus status(Connector::Failed, CMsg::Text(13234), 0);
+    if (!parameters.loadFromFile(source + CSignParams::getFileExtension()))
+        status.setErrorDescription(CMsg::Text(13235));
+    else if (!signature.empty())
+        status = provider->SignDocumentRemoteComplete(prepared, signature, parameters.getPdfSignContentSize(),
+                                                      parameters.getPdfSignPosition());
+    if (status.wasSuccesful()) {
+        log(10468);
+        if (const CDSSCertItemList proof = ValidationData(reply); !proof.empty()) {
+            status = provider->AppendDSSInformationToPDF(prepared, prepared, proof);
+            if (status.wasSuccesful()) log(10464);
+        }
+    }
+    document.errorCode = status.getErrorCode();
+    document.errorDescr = status.getErrorDescription();
+    if (!status.wasSuccesful()) {
+        document.Discard();
+        return false;
+    }
+    CSignParams::deleteParamFileExists(source);
+    return true;
+}

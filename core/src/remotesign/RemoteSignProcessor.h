@@ -1,0 +1,63 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "apiext/src/SignatureDescriptor.h"
+#include "core/src/engines/RemoteSignBatch.h"
+#include "core/src/remotesign/IRemoteSignConnector.h"
+
+// A document on its way to the service and back.
+struct RemoteSignDocument {
+    const CTaskDescriptor& task;
+    platform::Path prepared;  // the copy that gets the signature; it waits for it beside the final place
+
+    // For the first step
+    wxString content{};  // leads to what is signed, whatever the document's name leads to by now
+    cordelapi::core::CSignatureDescriptor settings{};
+
+    // What went wrong with this one
+    int errorCode = 0;
+    wxString errorDescr{};
+
+    // Forgets a dialogue that is over.
+    void Discard() const;
+};
+
+// Leads signatures through the steps that a remote signing service needs. What must last between two steps is
+// in the remote task, the prepared copies and the small files beside the documents, so that another process
+// can do the next one.
+class CRemoteSignProcessor {
+public:
+    int Initialize(QuillmarkCore* core);
+    IRemoteSignConnector* GetConnector() const { return m_connector.get(); }
+
+    // Does the step that the remote task names, for one document or a batch. `task` speaks for all of them.
+    // The documents have their signatures when the answer is EngineSuccess and the state RemoteComplete; in a
+    // batch some may carry an error instead.
+    int Sign(std::vector<RemoteSignDocument>& documents, bool isBatch, const CTaskDescriptor& task,
+             CRemoteSignTaskDescriptor& remoteTask, SignResultDescriptor& result);
+
+private:
+    // One call of Sign.
+    struct Step {
+        std::vector<RemoteSignDocument>& documents;
+        const bool isBatch;
+        CRemoteSignTaskDescriptor& remoteTask;
+        SignResultDescriptor& result;
+        CRemoteSignInput input;
+        CRemoteSignResult reply;
+    };
+    using Request = int (IRemoteSignConnector::*)(const CRemoteSignInput&, CRemoteSignResult&);
+
+    int Do(Step& step);
+    bool Ask(Step& step, Request request);
+    bool RequestSignature(Step& step);
+    bool Prepare(Step& step, RemoteSignDocument& document);
+    int Finish(Step& step);
+    bool Complete(const CRemoteSignResult& reply, const platform::Bytes& signature,
+                  RemoteSignDocument& document);
+
+    QuillmarkCore* m_core = nullptr;
+    std::unique_ptr<IRemoteSignConnector> m_connector;
+};
