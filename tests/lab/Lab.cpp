@@ -171,7 +171,7 @@ namespace {
 
 struct LastSignature {
     platform::Bytes message;
-    std::string content;      // all but the message
+    std::string content;      // what it says to cover
     bool coversFile = false;  // says the signature
 
     explicit LastSignature(const fs::path& pdf) {
@@ -182,11 +182,12 @@ struct LastSignature {
         for (size_t at = begin + 1; at + 2 < end; at += 2)
             message.push_back(uint8_t(std::stoi(text.substr(at, 2), nullptr, 16)));
         message.resize(message.size() > 4 ? 4 + message[2] * 256 + message[3] : 0);  // without unused room
-        content = text.substr(0, begin) + text.substr(end);
 
         size_t from1 = 1, length1 = 0, from2 = 0, length2 = 0;
         std::istringstream(text.substr(text.find('[', text.rfind("/ByteRange")) + 1)) >> from1 >> length1 >>
             from2 >> length2;
+        content = text.substr(std::min(from1, text.size()), length1) +
+                  text.substr(std::min(from2, text.size()), length2);
         coversFile = from1 == 0 && length1 == begin && from2 == end && from2 + length2 == text.size();
     }
 };
@@ -239,6 +240,14 @@ AssertionResult pdfWholeAndSigned(const fs::path& pdf) {
     if (cms && CMS_verify(cms.get(), nullptr, trusted.get(), content.get(), nullptr, CMS_BINARY) == 1)
         return testing::AssertionSuccess();
     return testing::AssertionFailure() << ERR_error_string(ERR_get_error(), nullptr);
+}
+
+AssertionResult pdfMessageVerifies(const fs::path& pdf) {
+    const LastSignature signature(pdf);
+    const fs::path message = get().file("pdf.message"), content = get().file("pdf.content");
+    writeFile(message, signature.message);
+    writeFile(content, platform::bytesOf(signature.content));
+    return cmsVerifies(message, content);
 }
 
 AssertionResult pdfSignaturesValid(const fs::path& pdf, int signatures) {

@@ -71,7 +71,10 @@ AssertionResult tokenVerifies(const std::filesystem::path& token, const std::fil
 AssertionResult isTimestamped(platform::ByteView message);
 AssertionResult isPdfTimestamped(const std::filesystem::path& pdf);
 AssertionResult pdfSignaturesValid(const std::filesystem::path& pdf, int signatures = 1);
-// The same for the last signature, by openssl's library: for many files, since pdfsig takes its time.
+// The last signature as a CMS message over what it covers.
+AssertionResult pdfMessageVerifies(const std::filesystem::path& pdf);
+// The same, and that it covers the whole file. By openssl's library: for many files, since programs take
+// their time.
 AssertionResult pdfWholeAndSigned(const std::filesystem::path& pdf);
 AssertionResult pdfSound(const std::filesystem::path& pdf);
 

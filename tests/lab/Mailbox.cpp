@@ -1,15 +1,10 @@
 #include "tests/lab/Mailbox.h"
 
-#include <signal.h>
-
 #include <chrono>
 #include <set>
-#include <sstream>
-#include <stdexcept>
 #include <thread>
 
 #include "tests/lab/Lab.h"
-#include "tests/lab/Run.h"
 
 namespace lab {
 
@@ -18,13 +13,11 @@ namespace fs = std::filesystem;
 Mailbox::Mailbox() {
     char folder[] = "/tmp/mailbox.XXXXXX";
     m_folder = ::mkdtemp(folder);
-    const Output output = run({"/usr/bin/python3", LAB_FOLDER "/mailbox.py", m_folder});
-    if (!(std::istringstream(output.text) >> m_port >> m_process))
-        throw std::runtime_error("no mail server: " + output.text);
+    m_server = std::make_unique<Background>("mailbox.py", std::vector{m_folder.string()});
 }
 
 Mailbox::~Mailbox() {
-    ::kill(m_process, SIGKILL);
+    m_server.reset();
     std::error_code ignored;
     fs::remove_all(m_folder, ignored);
 }

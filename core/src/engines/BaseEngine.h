@@ -64,7 +64,10 @@ public:
     // neither filed nor signed anew. Between two steps the server may be restarted.
     int SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* remoteTask,
                    SignResultDescriptor* result);
-    // The same for a batch in one request. Each item says how it fared.
+    // For engines that keep nothing between the steps: each call does the next one. While the signer has not
+    // confirmed yet, the document is LeftInPlace.
+    int SignRemote(CTaskDescriptor* task, SignResultDescriptor* result);
+    // SignRemote for a batch in one request. Each item says how it fared.
     int SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* result);
     // Null unless the server signs remotely.
     IRemoteSignConnector* GetRemoteSignConnector() const;
@@ -151,6 +154,7 @@ private:
     Outcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
                          SignResultDescriptor& result, StagedDocument& staged);
     Outcome PlaceDocument(StagedDocument& staged, SignResultDescriptor& result);
+    void TidyOnce(const platform::Path& folder);
     std::optional<Outcome> TryAgain(const wxString& source, const platform::Path& copy,
                                     const cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
                                     cordelapi::core::CSignatureStatus& status);
@@ -164,6 +168,11 @@ private:
                                                    const cordelapi::core::CSignatureDescriptor& settings);
     void ReopenSession();
     bool WaitWhileRunning(int seconds) const;
+
+    RemoteSignDocument RemoteDocument(const CTaskDescriptor& task, bool isFirst);
+    Outcome RemoteFailure(const wxString& source, SignResultDescriptor& result);
+    Outcome PlaceRemoteDocument(CTaskDescriptor& task, const RemoteSignDocument& document,
+                                SignResultDescriptor& result, int elapsed);
 
     bool CheckDocument(const wxString& source, const cordelapi::core::CVerificationResult& answer);
 
@@ -181,9 +190,9 @@ private:
     std::mutex m_signing;
     std::unique_ptr<cordelapi::core::CSignSession> m_session;
     std::unique_ptr<CRemoteSignProcessor> m_remoteProcessor;  // where a remote service signs
-    std::atomic<int64_t> m_sessionStart = 0;  // milliseconds since 1970; 0 without a session
-    int m_signaturesPerPin = -1;              // the card's limit, where known
-    int m_limitMode = 1;                      // of CSignatureSessionConstraint
+    std::atomic<int64_t> m_sessionStart = 0;                  // milliseconds since 1970; 0 without a session
+    int m_signaturesPerPin = -1;                              // the card's limit, where known
+    int m_limitMode = 1;                                      // of CSignatureSessionConstraint
     long m_limit = 0;
     wxDateTime m_sessionEnd;
     platform::Path m_temporaryFolder;

@@ -6,6 +6,7 @@
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
+#include "core/src/remotesign/RemoteDialogue.h"
 #include "core/src/remotesign/RemoteSignProcessor.h"
 
 namespace text = cordelapi::text;
@@ -13,6 +14,8 @@ using std::chrono::steady_clock;
 using Modes = CSignatureModeDescriptor;
 
 namespace {
+
+constexpr int notUsable = int(0x80000001);  // the signed copy failed its check, or has no place to go
 
 // The same for every step, whichever process does it, and never taken for a document.
 platform::Path PreparedPath(const TaskDocumentDescriptor& document) {
@@ -62,6 +65,23 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
     });
 }
 
+int CBaseEngine::SignRemote(CTaskDescriptor* task, SignResultDescriptor* result) {
+    const RemoteDialogue dialogue(PreparedPath(task->document), task->document.getSource());
+    CRemoteSignTaskDescriptor step = dialogue.NextStep();
+    const int answer = SignRemote(task, &step, result);
+    if (result->result == LeftInPlace) return answer;
+    if (result->remoteState == RemoteWaiting && dialogue.Keep(*result)) {
+        result->result = LeftInPlace;
+        return EngineSuccess;
+    }
+    dialogue.Forget();
+    if (result->result == Skipped || !result->signedFile.empty()) return answer;
+    // There is also nobody who could be asked for a TAN.
+    RemoteSignDocument{*task, PreparedPath(task->document)}.Discard();
+    result->result = Failed;
+    return answer == EngineSuccess ? int(EngineUnsupported) : answer;
+}
+
 int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* result) {
     return InSession(*result, [&]() -> Outcome {
         const auto* connector = GetRemoteSignConnector();
@@ -73,10 +93,9 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
         std::vector<RemoteSignDocument> documents;
         for (CRemoteSignBatchItem& item : batch->items)
             documents.push_back(RemoteDocument(item.task, IsFirst(batch->remoteTask)));
-        const int answer =
-            documents.empty()
-                ? int(EngineUnsupported)
-                : m_remoteProcessor->Sign(documents, true, batch->task, batch->remoteTask, *result);
+        const int answer = documents.empty() ? int(EngineUnsupported)
+                                             : m_remoteProcessor->Sign(documents, true, batch->task,
+                                                                       batch->remoteTask, *result);
         if (answer == EngineSuccess && result->remoteState != RemoteComplete) return {EngineSuccess, Signed};
 
         // Each document fares for itself: what is signed needn't be confirmed again.
@@ -107,6 +126,7 @@ RemoteSignDocument CBaseEngine::RemoteDocument(const CTaskDescriptor& task, bool
     document.settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
     document.content = text::fromBytes(task.document.getSource().content().native());
     if (isFirst) {
+        TidyOnce(document.prepared.parent_path());
         LogDocumentHash(task.document.getSourcefile(), document.content, document.settings);
         ApplyTask(task, document.settings);
     }
@@ -138,13 +158,13 @@ CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task,
     ++m_processed;
     const bool sound = !m_config->GetSignatureMode()->IsCheckSignature() ||
                        CheckSignedResult(task, document.settings, document.content,
-                                         text::fromBytes(document.prepared.native()));
+                                         text::fromBytes(document.prepared.native()), true);
     AfterSignature();
-    if (!sound) {
-        ++m_failed;
-        return {EngineNoSession, Failed};
-    }
     task.processingMode = SignedInPdf;
-    const Outcome placed = PlaceDocument(staged, result);
-    return placed.answer == EngineSuccess ? Outcome{EngineSuccess, Signed} : placed;
+    if (!sound) ++m_failed;
+    const Outcome outcome = sound ? PlaceDocument(staged, result) : Outcome{EngineNoSession, Failed};
+    if (outcome.answer == EngineSuccess) return {EngineSuccess, Signed};
+    result.errorCode = notUsable;
+    result.message = CMsg::Text(sound ? 10365 : 10299);
+    return outcome;
 }

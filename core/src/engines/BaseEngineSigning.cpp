@@ -145,8 +145,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     wxString target = document.getDestfile();
     if (!embedded) target += "." + document.getSigfileExt(&settings);
     StagedDocument copy(source, target);
-    if (const platform::Path folder = copy.copy.parent_path(); m_tidied.insert(folder).second)
-        DropAbandoned(folder, abandoned);
+    TidyOnce(copy.copy.parent_path());
 
     CSignatureStatus status = CallProvider(content, copy.copy, settings);
     // Its time stamp may have been cut short by that.
@@ -183,6 +182,10 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     };
     staged = std::move(copy);
     return {EngineSuccess, task.processingMode == SignedDetached ? SignedWithFile : Signed};
+}
+
+void CBaseEngine::TidyOnce(const platform::Path& folder) {
+    if (m_tidied.insert(folder).second) DropAbandoned(folder, abandoned);
 }
 
 CBaseEngine::Outcome CBaseEngine::PlaceDocument(StagedDocument& staged, SignResultDescriptor& result) {

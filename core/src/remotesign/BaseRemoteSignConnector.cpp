@@ -90,6 +90,7 @@ GatewayReply CBaseRemoteSignConnector::Request(const Operation& operation,
     Log(operation.module, operation.started);
     GatewayReply reply;
     const bool answered = Exchange(request.encodedXML(), reply);
+    reply.isAnswer = answered;
     if (answered) {
         const auto known = m_dialect.errors.find(reply.errorcode);
         m_errorCode = reply.errorcode;
@@ -111,6 +112,7 @@ GatewayReply CBaseRemoteSignConnector::Request(const Operation& operation,
         unexpected ? m_errorMessage : CMsg::Format(m_dialect.failed, m_errorMessage, m_errorCode));
     // Nothing else of it may be used.
     GatewayReply refused;
+    refused.isAnswer = answered;
     refused.errorcode = m_errorCode;
     refused.errormessage = reply.errormessage.empty() ? m_errorMessage : reply.errormessage;
     refused.information = reply.information;

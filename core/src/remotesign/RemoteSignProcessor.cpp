@@ -90,8 +90,10 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
         input.signer = *own.getSwisscomSettings();
 
     const int answer = Do(step);
-    if (answer != EngineSuccess && remoteTask.step == CRemoteSignTaskDescriptor::PROCESS_SIGN)
+    const bool isFirst = remoteTask.step == CRemoteSignTaskDescriptor::PROCESS_SIGN;
+    if (answer != EngineSuccess && isFirst)
         for (const RemoteSignDocument& document : documents) document.Discard();
+    if (answer != EngineSuccess && !isFirst && !step.reply.isAnswer) result.remoteState = RemoteWaiting;
     result.processId = input.signprocessid;
     result.processMode = input.signprocessmode;
     result.processUrl = step.reply.signProcessURL;

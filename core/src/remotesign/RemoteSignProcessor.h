@@ -34,7 +34,7 @@ public:
 
     // Does the step that the remote task names, for one document or a batch. `task` speaks for all of them.
     // The documents have their signatures when the answer is EngineSuccess and the state RemoteComplete; in a
-    // batch some may carry an error instead.
+    // batch some may carry an error instead. A step that fails with the state RemoteWaiting can be repeated.
     int Sign(std::vector<RemoteSignDocument>& documents, bool isBatch, const CTaskDescriptor& task,
              CRemoteSignTaskDescriptor& remoteTask, SignResultDescriptor& result);
 

@@ -92,6 +92,7 @@ struct CRemoteSignResItem {
 };
 
 struct CRemoteSignResult {
+    bool isAnswer = false;  // else the service wasn't reached
     bool success = false;
     int errorcode = 0;
     wxString errormessage;

@@ -14,6 +14,11 @@ bool CSignParams::deleteParamFileExists(const wxString& document) {
     return ::unlink(text::path(document + getFileExtension()).c_str()) == 0 || errno == ENOENT;
 }
 
+bool CSignParams::isParamFile(const platform::Path& file) {
+    return file.extension() == text::path(getFileExtension()) &&
+           CSignParams().loadFromFile(text::fromPath(file.native()));
+}
+
 bool CSignParams::saveToFile(const wxString& file, bool oneLine) const {
     platform::PendingFile output(text::path(file));
     output.write(std::to_string(m_position) + (oneLine ? "|" : "\r\n") + std::to_string(m_contentSize) +

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "platform/Files.h"
+
 // What a prepared PDF needs to get its signature later, maybe from another process: where the value belongs
 // and how much room there is for it. Kept in a small file beside the document.
 class CSignParams {
@@ -14,6 +16,9 @@ public:
     static wxString getFileExtension() { return ".pam"; }
     // True also when the document has no such file.
     static bool deleteParamFileExists(const wxString& document);
+
+    // It lies among documents. Those that only have its extension are documents, too.
+    static bool isParamFile(const platform::Path& file);
 
     // On two lines, or on one with a bar between the numbers. A file that exists is not replaced.
     bool saveToFile(const wxString& file, bool oneLine = false) const;

@@ -373,11 +373,10 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
     try {
         if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
         if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
-        if (Sign(&task, &result) == EngineSuccess) {
+        const int answer = IsRemoteSigning() ? SignRemote(&task, &result) : Sign(&task, &result);
+        if (answer == EngineSuccess) {
             if (result.signedFile.empty()) {
-                // One step of several, and there is nobody here who could answer what the next one asks.
-                GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(10289));
-                result.result = Failed;
+                LetWait(arrived, false);  // for the signer, who confirms elsewhere
             } else if (!filing::Deliver(*GetCore(), task.document, result.signedFile, task.processingMode)) {
                 result.signedFile.clear();
                 result.result = Failed;

@@ -2,6 +2,7 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
+#include "core/src/remotesign/SignParams.h"
 
 FilestoreWorker::FilestoreWorker(FilestoreEngine& engine, FolderLocks locks, Settings settings)
     : m_engine(engine), m_locks(std::move(locks)), m_settings(std::move(settings)) {}
@@ -23,7 +24,7 @@ std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& fol
                                        ? wxString()
                                        : cordelapi::text::fromBytes(entry.path().extension().native()).Mid(1);
         if (!extension.empty() && extension.IsSameAs(m_settings.metaExtension, false)) return false;
-        return !m_engine.IsWaiting(entry.path());
+        return !CSignParams::isParamFile(entry.path()) && !m_engine.IsWaiting(entry.path());
     };
     return platform::listFolder(folder, platform::Listing::all, size_t(m_settings.batchSize), isWanted);
 }

@@ -1,0 +1,218 @@
+#include <gmock/gmock.h>
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/RemoteSignBatch.h"
+#include "core/src/remotesign/IRemoteSignConnector.h"
+#include "tests/core/CoreFixture.h"
+#include "tests/lab/Background.h"
+#include "tests/lab/Server.h"
+
+// Signatures by a remote service, through the lab's gateway. The token of a task says what its signer does.
+
+namespace fs = std::filesystem;
+using testing::Contains;
+using testing::HasSubstr;
+using Remote = CRemoteSignDescriptor;
+using Step = CRemoteSignTaskDescriptor;
+
+namespace {
+
+struct PlainEngine : CBaseEngine {
+    wxString GetEngineName() override { return "Plain"; }
+};
+
+class RemoteSign : public Core {
+protected:
+    RemoteSign() : m_gateway("gateway.py", {lab::get().file("").string(), (m_home / "requests").string()}) {
+        fs::create_directory(m_home / "spool");
+        StartApp();
+        m_core->SetTimestampInstance(false);
+        m_core->SetUseRemoteSign(true);
+        auto* settings = Settings(*m_core).GetRemoteSignDescriptor();
+        settings->SetPortA(m_gateway.port());
+        settings->SetUser("user");
+        settings->SetPassword("secret");
+        Settings(*m_core).GetSignatureMode()->SetPDFMode(CSignatureModeDescriptor::PDF_SIG);
+        Settings(*m_core).GetSignatureMode()->SetCheckSignature(true);
+        m_core->SetRemoteSignCertInfo(std::make_shared<CRemoteSignCertInfo>());
+        Restart();
+    }
+
+    // What a new process knows: the folders, and what the caller has kept of the last result.
+    void Restart(int connector = Remote::SIGNME) {
+        Settings(*m_core).GetRemoteSignDescriptor()->SetConnectorType(connector);
+        m_engine = std::make_unique<PlainEngine>();
+        ASSERT_EQ(m_engine->Initialize(m_core.get()), EngineSuccess);
+        ASSERT_EQ(m_engine->Start(true, {}), EngineSuccess);
+        m_events.Take();
+    }
+
+    // Documents are signed in their own place, as those of a queue are.
+    CTaskDescriptor Task(const std::string& name, const std::string& token) {
+        const fs::path file = m_home / "spool" / name;
+        if (!fs::exists(file)) lab::writeFile(file, platform::bytesOf(lab::onePagePdf(name)));
+        CTaskDescriptor task;
+        task.document.setSourcedir(Path("spool"));
+        task.document.setDestdir(Path("spool"));
+        task.setDocumentFile(Path("spool/" + name));
+        task.token = token;
+        return task;
+    }
+    int Sign(const std::string& name, const std::string& token, int step = Step::PROCESS_SIGN,
+             const wxString& tan = {}) {
+        CTaskDescriptor task = Task(name, token);
+        Step remote = Next(step);
+        remote.tan = tan;
+        m_result = {};
+        const int answer = m_engine->SignRemote(&task, &remote, &m_result);
+        m_hash = remote.hashValue;
+        return answer;
+    }
+    Step Next(int step) {
+        Step next;
+        next.step = step;
+        next.processId = m_result.processId;
+        next.processMode = m_result.processMode;
+        next.userSessionSalt = m_result.userSessionSalt;
+        next.userSessionContent = m_result.userSessionContent;
+        return next;
+    }
+
+    wxString Path(const std::string& name) { return cordelapi::text::fromUtf8((m_home / name).native()); }
+    testing::AssertionResult IsSigned(const std::string& name) {
+        const auto valid = lab::pdfSignaturesValid(m_home / "spool" / name);
+        return valid ? lab::pdfMessageVerifies(m_home / "spool" / name) : valid;
+    }
+    // How many signatures, and whether nothing else lies beside the documents.
+    int Signatures(const std::string& name) {
+        const auto data = lab::readFile(m_home / "spool" / name);
+        const std::string_view text = platform::textOf(data);
+        int count = 0;
+        for (size_t at = 0; (at = text.find("/ByteRange", at)) != text.npos; ++at) ++count;
+        return count;
+    }
+    size_t FilesInSpool() {
+        return size_t(std::distance(fs::directory_iterator(m_home / "spool"), fs::directory_iterator()));
+    }
+    std::string Requests() {
+        const auto data = lab::readFile(m_home / "requests");
+        return std::string(platform::textOf(data));
+    }
+
+    lab::Background m_gateway;
+    std::unique_ptr<PlainEngine> m_engine;
+    SignResultDescriptor m_result;
+    wxString m_hash;
+};
+
+}
+
+TEST_F(RemoteSign, SignsAtOnceInBothDialects) {
+    for (const int connector : {Remote::SIGNME, Remote::SWISSCOM}) {
+        const std::string name = "Prüfung " + std::to_string(connector) + ".pdf";
+        Restart(connector);
+        ASSERT_EQ(Sign(name, ""), EngineSuccess) << m_result.message;
+        EXPECT_EQ(m_result.signedFile, Path("spool/" + name));
+        EXPECT_EQ(m_hash.length(), 64u);
+        EXPECT_TRUE(IsSigned(name));
+        // With what proves the certificate later.
+        EXPECT_THAT(lab::run({"qpdf", "--json", m_home / "spool" / name}).text, HasSubstr("/DSS"));
+        EXPECT_EQ(FilesInSpool(), size_t(connector + 1));
+    }
+    EXPECT_EQ(m_engine->GetTotalSuccess(), 1);
+    EXPECT_THAT(Requests(), HasSubstr("<name>Pr\xFC"
+                                      "fung 0.pdf</name>"));
+}
+
+TEST_F(RemoteSign, WaitsForTheSignerOverRestarts) {
+    for (const int connector : {Remote::SIGNME, Remote::SWISSCOM}) {
+        const std::string name = std::to_string(connector) + ".pdf";
+        Restart(connector);
+        ASSERT_EQ(Sign(name, "wait"), EngineSuccess) << m_result.message;
+        for (int poll = 0; poll < 2; ++poll) {
+            EXPECT_EQ(m_result.remoteState, RemoteWaiting);
+            EXPECT_EQ(m_result.signedFile, "");
+            EXPECT_EQ(Signatures(name), 0);
+            Restart(connector);
+            ASSERT_EQ(Sign(name, "wait", Step::WAITING_SIGN), EngineSuccess) << m_result.message;
+        }
+        EXPECT_EQ(m_result.remoteState, RemoteComplete);
+        EXPECT_TRUE(IsSigned(name));
+
+        // Once more doesn't sign it twice.
+        EXPECT_NE(Sign(name, "wait", Step::WAITING_SIGN), EngineSuccess);
+        EXPECT_EQ(m_result.result, Failed);
+        EXPECT_EQ(Signatures(name), 1);
+    }
+    EXPECT_THAT(Requests(), HasSubstr("<use2faapp>true</use2faapp>"));
+    EXPECT_EQ(FilesInSpool(), 2u);
+}
+
+TEST_F(RemoteSign, AsksForATan) {
+    ASSERT_EQ(Sign("a.pdf", "tan"), EngineSuccess) << m_result.message;
+    EXPECT_EQ(m_result.remoteState, TanAwaited);
+    ASSERT_EQ(Sign("a.pdf", "tan", Step::TAN_RECIEVED, "9999"), EngineSuccess);
+    EXPECT_EQ(m_result.remoteState, WrongTan);
+    Restart();
+    ASSERT_EQ(Sign("a.pdf", "tan", Step::REQUEST_TAN), EngineSuccess);
+    EXPECT_EQ(m_result.remoteState, TanAwaited);
+    ASSERT_EQ(Sign("a.pdf", "tan", Step::TAN_RECIEVED, "1234"), EngineSuccess) << m_result.message;
+    EXPECT_TRUE(IsSigned("a.pdf"));
+    for (const wxString& event : m_events.Take()) EXPECT_FALSE(event.Contains("1234"));
+}
+
+// The document stays as it is, and can be signed the next time.
+TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
+    const auto fails = [&](const char* token, const wxString& reason, int step = Step::PROCESS_SIGN) {
+        EXPECT_NE(Sign("a.pdf", token, step), EngineSuccess) << token;
+        EXPECT_EQ(m_result.result, Failed) << token;
+        EXPECT_EQ(m_result.message, reason) << token;
+        EXPECT_EQ(Signatures("a.pdf"), 0) << token;
+        EXPECT_EQ(FilesInSpool(), 1u) << token;
+    };
+    fails("garbage", CMsg::Text(13110));
+    fails("hangup", CMsg::Text(13109));
+    EXPECT_NE(Sign("a.pdf", "other"), EngineSuccess);
+    EXPECT_EQ(m_result.errorCode, -94);
+    ASSERT_EQ(Sign("a.pdf", "cancel"), EngineSuccess);
+    fails("cancel", CMsg::Text(13213), Step::WAITING_SIGN);
+
+    Settings(*m_core).GetRemoteSignDescriptor()->SetPassword("wrong");
+    fails("", CMsg::Text(13154));
+    Settings(*m_core).GetRemoteSignDescriptor()->SetPassword("secret");
+    Restart(Remote::VLSIGN);
+    fails("", CMsg::Format(13212, "VLSIGN"));
+
+    // Of a process that was killed in the middle.
+    lab::writeFile(m_home / "spool/a.pdf.pam", platform::bytesOf("1\r\n2\r\n"));
+    Restart();
+    EXPECT_EQ(Sign("a.pdf", ""), EngineSuccess) << m_result.message;
+    EXPECT_TRUE(IsSigned("a.pdf"));
+}
+
+TEST_F(RemoteSign, BatchIsSignedWithOneTan) {
+    CRemoteSignBatch batch;
+    batch.task.token = "tan";
+    for (const char* name : {"a.pdf", "b.pdf"}) batch.items.emplace_back().task = Task(name, "tan");
+    ASSERT_EQ(m_engine->SignRemoteBatch(&batch, &m_result), EngineSuccess) << m_result.message;
+    EXPECT_EQ(m_result.remoteState, TanAwaited);
+
+    Restart();
+    batch.remoteTask = Next(Step::TAN_RECIEVED);
+    batch.remoteTask.tan = "1234";
+    fs::remove(m_home / "spool/b.pdf.pam");
+    ASSERT_EQ(m_engine->SignRemoteBatch(&batch, &m_result), EngineSuccess) << m_result.message;
+    EXPECT_TRUE(IsSigned("a.pdf"));
+    EXPECT_EQ(batch.items[0].signedFile, Path("spool/a.pdf"));
+    // The other one fares for itself.
+    EXPECT_TRUE(batch.items[1].HasError());
+    EXPECT_EQ(Signatures("b.pdf"), 0);
+    EXPECT_EQ(FilesInSpool(), 2u);
+
+    Restart(Remote::SWISSCOM);
+    EXPECT_EQ(m_engine->SignRemoteBatch(&batch, &m_result), EngineUnsupported);
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10469)));
+}
