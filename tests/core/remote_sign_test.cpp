@@ -127,6 +127,16 @@ TEST_F(RemoteSign, SignsAtOnceInBothDialects) {
                                       "fung 0.pdf</name>"));
 }
 
+TEST_F(RemoteSign, ShowsWhoSigned) {
+    Settings(*m_core).GetSignatureMode()->SetPDFMode(CSignatureModeDescriptor::PDF_VISIBLE_SIG);
+    Restart();
+    ASSERT_EQ(Sign("a.pdf", ""), EngineSuccess) << m_result.message;
+    EXPECT_TRUE(IsSigned("a.pdf"));
+    const std::string page = m_home / "page.pdf";
+    lab::run({"qpdf", "--flatten-annotations=all", m_home / "spool/a.pdf", page});
+    EXPECT_THAT(lab::run({"pdftotext", page, "-"}).text, HasSubstr("Test Signer RSA"));
+}
+
 TEST_F(RemoteSign, WaitsForTheSignerOverRestarts) {
     for (const int connector : {Remote::SIGNME, Remote::SWISSCOM}) {
         const std::string name = std::to_string(connector) + ".pdf";
@@ -178,13 +188,13 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     EXPECT_NE(Sign("a.pdf", "other"), EngineSuccess);
     EXPECT_EQ(m_result.errorCode, -94);
     ASSERT_EQ(Sign("a.pdf", "cancel"), EngineSuccess);
-    fails("cancel", CMsg::Text(13213), Step::WAITING_SIGN);
+    fails("cancel", CMsg::Text(13233), Step::WAITING_SIGN);
 
     Settings(*m_core).GetRemoteSignDescriptor()->SetPassword("wrong");
     fails("", CMsg::Text(13154));
     Settings(*m_core).GetRemoteSignDescriptor()->SetPassword("secret");
     Restart(Remote::VLSIGN);
-    fails("", CMsg::Format(13212, "VLSIGN"));
+    fails("", CMsg::Format(13232, "VLSIGN"));
 
     // Of a process that was killed in the middle.
     lab::writeFile(m_home / "spool/a.pdf.pam", platform::bytesOf("1\r\n2\r\n"));

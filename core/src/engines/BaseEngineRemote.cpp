@@ -8,6 +8,7 @@
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/remotesign/RemoteDialogue.h"
 #include "core/src/remotesign/RemoteSignProcessor.h"
+#include "core/src/remotesign/SignParams.h"
 
 namespace text = cordelapi::text;
 using std::chrono::steady_clock;
@@ -67,7 +68,10 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
 
 int CBaseEngine::SignRemote(CTaskDescriptor* task, SignResultDescriptor* result) {
     const RemoteDialogue dialogue(PreparedPath(task->document), task->document.getSource());
-    CRemoteSignTaskDescriptor step = dialogue.NextStep();
+    // Without what completes the prepared copy there is nothing to go on with.
+    const bool goesOn = CSignParams::isParamFile(
+        text::path(task->document.getSourcefile() + CSignParams::getFileExtension()));
+    CRemoteSignTaskDescriptor step = goesOn ? dialogue.NextStep() : CRemoteSignTaskDescriptor();
     const int answer = SignRemote(task, &step, result);
     if (result->result == LeftInPlace) return answer;
     if (result->remoteState == RemoteWaiting && dialogue.Keep(*result)) {
@@ -91,8 +95,10 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
         }
         const auto started = steady_clock::now();
         std::vector<RemoteSignDocument> documents;
-        for (CRemoteSignBatchItem& item : batch->items)
+        for (CRemoteSignBatchItem& item : batch->items) {
             documents.push_back(RemoteDocument(item.task, IsFirst(batch->remoteTask)));
+            documents.back().settings.setSignatureHashAlgo(m_config->GetDigestAlgo());  // one for all
+        }
         const int answer = documents.empty() ? int(EngineUnsupported)
                                              : m_remoteProcessor->Sign(documents, true, batch->task,
                                                                        batch->remoteTask, *result);

@@ -125,7 +125,7 @@ int CRemoteSignProcessor::Do(Step& step) {
         case CRemoteSignTaskDescriptor::REQUEST_TAN:
             return Ask(step, &Connector::RequestTAN) ? goOn(TanAwaited) : int(EngineUnsupported);
         default:
-            return EngineSuccess;
+            return EngineUnsupported;
     }
     if (state == State::Finished) return Finish(step);
     if (state != State::Cancelled) return goOn(RemoteWaiting);
