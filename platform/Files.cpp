@@ -421,6 +421,7 @@ std::optional<FileFacts> factsOf(int from, const char* name, int flags) {
     return FileFacts{.device = uint64_t(facts.stx_dev_major) << 32 | facts.stx_dev_minor,
                      .inode = facts.stx_ino,
                      .mode = facts.stx_mode,
+                     .owner = facts.stx_uid,
                      .size = facts.stx_size,
                      .created = facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : modified,
                      .modified = modified,

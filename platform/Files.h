@@ -142,12 +142,17 @@ bool removeTreeBelow(const Path& root, const Path& folder);
 struct FileFacts {
     uint64_t device, inode;  // together they tell one file from another
     uint32_t mode;           // kind and access rights, as in stat
+    uint32_t owner;
     uint64_t size;
     int64_t created, modified;    // seconds since 1970; `created` is `modified` where no birth time is kept
     int64_t modifiedNanoseconds;  // the whole time in nanoseconds
     int64_t changedNanoseconds;   // of content or facts; unlike the others it can't be set back
 
     bool isSameFile(const FileFacts& other) const { return device == other.device && inode == other.inode; }
+    // Nor written to meanwhile, nor replaced by another one.
+    bool isSameContent(const FileFacts& other) const {
+        return isSameFile(other) && modifiedNanoseconds == other.modifiedNanoseconds && size == other.size;
+    }
     bool operator==(const FileFacts&) const = default;  // the same: what was read from the file still holds
 };
 std::optional<FileFacts> fileFacts(const Path& file);
@@ -162,6 +167,8 @@ std::string joinPath(std::string_view folder, std::string_view name);
 std::optional<Path> pathBelow(const Path& folder, std::string_view name);
 // The same for what must lie in the folder itself.
 std::optional<Path> pathDirectlyIn(const Path& folder, std::string_view name);
+// By names only, component by component: "/in2" isn't below "/in".
+bool isBelow(const Path& folder, const Path& path);
 size_t lastSeparator(std::string_view path);  // npos when there is none
 std::string withSlashes(std::string_view path);
 

@@ -43,14 +43,9 @@ std::string joinPath(std::string_view folder, std::string_view name) {
     return result.append(rest, start);
 }
 
-namespace {
-
-// Component by component, so that "/in2" isn't below "/in".
 bool isBelow(const Path& folder, const Path& path) {
     const auto [top, rest] = std::mismatch(folder.begin(), folder.end(), path.begin(), path.end());
     return top == folder.end() && rest != path.end();
-}
-
 }
 
 std::optional<Path> pathBelow(const Path& folder, std::string_view name) {

@@ -61,6 +61,10 @@ bool SourceFile::moveTo(const Path& target) const {
     if (::renameat(folder_, name_.c_str(), AT_FDCWD, target.c_str()) == 0)
         return syncFolder(target.parent_path());
     if (errno != EXDEV) return false;
+    if (writer() == Writer::some) {  // what is still to come would be lost
+        errno = EBUSY;
+        return false;
+    }
     return copyFile(content(), target) && SyncTogether::syncNow() && remove();
 }
 

@@ -30,6 +30,8 @@ public:
     virtual bool ConfirmAutostartCert(const cordelapi::core::CCertRaw& cert) = 0;
     // Waits for the operator's decision; true lets the document be signed.
     virtual bool ReviewDocument(const ReviewRequest& request) = 0;
+    // A question to be answered with yes or no.
+    virtual bool Ask(const wxString& title, const wxString& question) = 0;
     // The status of the core has changed.
     virtual void RefreshState() = 0;
     // While the PIN is entered on the keys of the card reader.

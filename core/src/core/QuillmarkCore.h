@@ -136,6 +136,8 @@ public:
     IBaseView* GetView() const { return m_view.get(); }
     // False without a view: what nobody has seen is not confirmed.
     bool ReviewDocument(const ReviewRequest& request);
+    // Whether to give something up, by the numbers of title and question. Yes without a view.
+    bool AskOperator(unsigned title, unsigned question);
     // PIN or card access number; empty without a view or when the operator cancels.
     wxString StartPINInput();
     wxString StartPacePINInput(int pinLength);

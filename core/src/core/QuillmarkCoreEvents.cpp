@@ -24,6 +24,10 @@ bool QuillmarkCore::ReviewDocument(const ReviewRequest& request) {
     return m_view && m_view->ReviewDocument(request);
 }
 
+bool QuillmarkCore::AskOperator(unsigned title, unsigned question) {
+    return !m_view || m_view->Ask(CMsg::Text(title), CMsg::Text(question));
+}
+
 wxString QuillmarkCore::StartPINInput() {
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(10337));
     if (!m_view) return {};

@@ -128,6 +128,8 @@ protected:
     // Replaces the target in one step, so it is never missing. One that is signed in its own place keeps its
     // owner, group and mode.
     Outcome MoveIntoPlace(const platform::Path& copy, const wxString& target, const wxString& source);
+    // What the configuration does with such files, of CSignatureModeDescriptor.
+    int ModeOf(int filetype) const;
     // Empty when there is none that only we can read.
     const platform::Path& TemporaryFolder();
 
@@ -144,7 +146,6 @@ private:
 
     void PrepareDescriptors();
     Kind KindOf(const CTaskDescriptor& task) const;
-    int ModeOf(int filetype) const;
 
     void SetState(int state);
     // Runs while the session is open and nobody can close it.

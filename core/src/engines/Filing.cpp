@@ -39,6 +39,19 @@ bool IsSignatureOfAnother(const platform::Path& target, const platform::Path& si
     return true;
 }
 
+// "name (2).pdf"
+platform::Path Numbered(platform::Path file, int number) {
+    return file.replace_filename(file.stem().native() + " (" + std::to_string(number) + ")" +
+                                 file.extension().native());
+}
+
+// Whether it holds the same: a file that was moved before, only that its source stayed.
+bool IsCopyOf(const platform::SourceFile& source, const platform::Path& file) {
+    const auto facts = source.facts(), known = platform::fileFacts(file);
+    return facts && known && facts->size == known->size &&
+           platform::commonStart(source.content(), file) == facts->size;
+}
+
 // The error folder holds the only copy of a document: one that stands in the way becomes "name (2).pdf". The
 // same document, tried once more, is simply replaced.
 bool KeepOlder(const platform::SourceFile& newer, const platform::Path& older) {
@@ -46,13 +59,9 @@ bool KeepOlder(const platform::SourceFile& newer, const platform::Path& older) {
     const auto facts = newer.facts(), known = platform::fileFacts(older);
     if (!facts || !known || !std::filesystem::is_regular_file(older, error) || facts->isSameFile(*known))
         return true;
-    if (facts->size == known->size && platform::commonStart(newer.content(), older) == facts->size)
-        return true;
+    if (IsCopyOf(newer, older)) return true;
     for (int number = 2;; ++number) {
-        platform::Path free = older;
-        free.replace_filename(older.stem().native() + " (" + std::to_string(number) + ")" +
-                              older.extension().native());
-        if (platform::moveNoReplace(older, free)) return true;
+        if (platform::moveNoReplace(older, Numbered(older, number))) return true;
         if (errno != EEXIST) return false;
     }
 }
@@ -63,6 +72,16 @@ bool IsSame(const platform::SourceFile& source, const platform::Path& file) {
     return facts && other && facts->isSameFile(*other);
 }
 
+}
+
+platform::Path filing::FolderOf(const wxString& setting) {
+    const platform::Path folder = platform::withSlashes(PathOf(setting).native());
+    return folder.has_filename() ? folder : folder.parent_path();
+}
+
+bool filing::IsWritableFolder(const platform::Path& folder) {
+    std::error_code error;
+    return std::filesystem::is_directory(folder, error) && ::access(folder.c_str(), W_OK) == 0;
 }
 
 bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset) {
@@ -144,6 +163,13 @@ bool filing::Move(const platform::SourceFile& from, const platform::Path& to) {
     if (IsSame(from, to)) return true;
     if (from.isOursAlone()) return from.moveTo(to);
     return Copy(from, to) && platform::SyncTogether::syncNow() && from.remove();
+}
+
+bool filing::MoveBeside(const platform::SourceFile& from, platform::Path to) {
+    const platform::Path wanted = to;
+    for (int number = 2; platform::fileFacts(to) && !IsSame(from, to) && !IsCopyOf(from, to); ++number)
+        to = Numbered(wanted, number);
+    return Move(from, to);
 }
 
 void filing::Outputs::Add(const platform::Path& file) {

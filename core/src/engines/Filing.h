@@ -15,6 +15,10 @@ class TaskDocumentDescriptor;
 // is.
 namespace filing {
 
+// A folder as configured, without a separator at its end.
+platform::Path FolderOf(const wxString& setting);
+bool IsWritableFolder(const platform::Path& folder);
+
 // Makes the folders of a path offset ("/a/b/") that are missing below base.
 bool CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset);
 
@@ -40,6 +44,8 @@ bool Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document);
 // more.
 bool Copy(const platform::SourceFile& from, const platform::Path& to);
 bool Move(const platform::SourceFile& from, const platform::Path& to);
+// Another file that has the name already keeps it; this one becomes "name (2).xml".
+bool MoveBeside(const platform::SourceFile& from, platform::Path to);
 
 // What a run has written to target folders, in case it has to be undone.
 class Outputs {

@@ -35,6 +35,7 @@ StagedDocument::StagedDocument(wxString source, wxString target)
       target(std::move(target)) {}
 
 StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
+    std::swap(isPromised, other.isPromised);
     std::swap(copy, other.copy);
     std::swap(source, other.source);
     std::swap(target, other.target);
@@ -43,7 +44,7 @@ StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
 }
 
 void StagedDocument::Drop() {
-    if (!copy.empty()) ::unlink(copy.c_str());
+    if (!copy.empty() && !isPromised) ::unlink(copy.c_str());
     copy.clear();
 }
 

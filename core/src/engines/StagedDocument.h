@@ -19,6 +19,8 @@ public:
     explicit operator bool() const { return !copy.empty(); }
     void Drop();
 
+    // A record on disk says that it will be placed: the copy then stays, whatever happens to this object.
+    bool isPromised = false;
     platform::Path copy;
     wxString source, target;
     std::function<void()> onPlaced;  // reports the success

@@ -16,6 +16,16 @@ void TrimRight(wxString& text, const wxString& characters) {
     text.erase(text.find_last_not_of(characters) + 1);
 }
 
+std::vector<std::string_view> LinesOf(std::string_view text) {
+    std::vector<std::string_view> lines;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
+        lines.push_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + (text.substr(end).starts_with("\r\n") ? 2 : 1), text.size()));
+    }
+    return lines;
+}
+
 wxString CToken::GetNextToken() {
     const size_t end = m_isLast ? wxString::npos : m_rest.find(m_separator);
     const wxString token = m_rest.substr(0, end);

@@ -2,6 +2,9 @@
 
 #include <wx/string.h>
 
+#include <string_view>
+#include <vector>
+
 // An empty text counts as a number in both.
 bool IsNatural(const wxString& text);  // digits only
 bool IsNumeric(const wxString& text);  // digits and at most one point
@@ -9,6 +12,9 @@ bool IsNumeric(const wxString& text);  // digits and at most one point
 // Take away what the text begins or ends with of the given characters.
 void TrimLeft(wxString& text, const wxString& characters);
 void TrimRight(wxString& text, const wxString& characters);
+
+// Octets, cut at line ends of any system, which are left out.
+std::vector<std::string_view> LinesOf(std::string_view text);
 
 // Cuts a text at a separator. A text without any separator has no tokens.
 class CToken {

@@ -13,12 +13,15 @@
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/Filing.h"
+#include "core/src/engines/Review.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "core/src/engines/filestore/MetaFile.h"
 #include "core/src/util/Sampling.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
+using filing::FolderOf;
+using filing::IsWritableFolder;
 using platform::Path;
 
 namespace {
@@ -33,19 +36,8 @@ constexpr size_t mostUnfiled = 64;
 constexpr std::chrono::seconds longestUnfiled{1}, shortestWait{5}, longestWait{600};
 constexpr std::chrono::seconds untouched{10};  // a file whose writer the system doesn't show
 
-// As configured, without a separator at its end.
-Path FolderOf(const wxString& setting) {
-    const Path folder = platform::withSlashes(text::path(setting));
-    return folder.has_filename() ? folder : folder.parent_path();
-}
-
 wxString TextOf(const Path& path) {
     return text::fromPath(path.native());
-}
-
-bool IsWritableFolder(const Path& folder) {
-    std::error_code error;
-    return std::filesystem::is_directory(folder, error) && ::access(folder.c_str(), W_OK) == 0;
 }
 
 // Since the machine itself went down, files that nobody had synced may be damaged.
@@ -72,9 +64,7 @@ bool IsSignedCopy(const Path& copy, uint64_t copySize, const Path& source, uint6
 // Also what a client sets back when it puts another document in the place of one.
 bool IsReplaced(const platform::SourceFile& source, const Path& file) {
     const auto now = platform::fileFacts(file);
-    return now && (!now->isSameFile(source.opened()) ||
-                   now->modifiedNanoseconds != source.opened().modifiedNanoseconds ||
-                   now->size != source.opened().size);
+    return now && !now->isSameContent(source.opened());
 }
 
 // Also when they differ in letter case only: clients on other systems take these for one folder.
@@ -296,25 +286,12 @@ void FilestoreEngine::EndBatch(FilestoreBatch& batch) {
 }
 
 bool FilestoreEngine::Review(const wxString& document, const FilestoreBatch& batch) {
-    GetCore()->LogEvent(event::Info, event::BaseApplication, document, CMsg::Text(10256));
     ReviewRequest request;
     request.document = document;
     request.batch = batch.name;
     request.batchSize = batch.size;
     request.index = batch.processed;
-    const wxString extension = document.AfterLast('.');
-    // Opening these would run them.
-    static constexpr const char* programs[] = {"exe", "com", "dll", "bat", "scr", "cmd"};
-    request.mayOpen = std::none_of(std::begin(programs), std::end(programs),
-                                   [&](const char* program) { return extension.IsSameAs(program, false); });
-    const CDocTypeDscr* type = m_settings->IsOpenDocuments() ? m_settings->GetDoctype(extension) : nullptr;
-    if (type && type->GetOpenMode() == CDocTypeDscr::OPEN) request.show = true;
-    if (type && type->GetOpenMode() == CDocTypeDscr::DISABLED) request.mayOpen = false;
-
-    const bool confirmed = GetCore()->ReviewDocument(request);
-    GetCore()->LogEvent(confirmed ? event::Success : event::Fatal, event::BaseApplication, document,
-                        CMsg::Text(confirmed ? 10118 : 10117));
-    return confirmed;
+    return IsConfirmed(*GetCore(), request, m_settings->IsOpenDocuments() ? m_settings : nullptr);
 }
 
 CTaskDescriptor FilestoreEngine::NewTask(const Path& file) const {

@@ -1,0 +1,36 @@
+#include "core/src/engines/Review.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+
+namespace {
+
+bool IsAccepted(QuillmarkCore& core, const ReviewRequest& request, bool refusalEndsBatch) {
+    for (;;) {
+        if (core.ReviewDocument(request)) return true;
+        if (!refusalEndsBatch || core.AskOperator(11058, 11057)) return false;
+        if (!core.AskOperator(11060, 11059)) return true;
+    }
+}
+
+}
+
+bool IsConfirmed(QuillmarkCore& core, ReviewRequest request, CDocTypes* types, bool refusalEndsBatch) {
+    core.LogEvent(event::Info, event::BaseApplication, request.document, CMsg::Text(10256));
+    const wxString extension = request.document.AfterLast('.');
+    // Opening these would run them.
+    static constexpr const char* programs[] = {"exe", "com", "dll", "bat", "scr", "cmd"};
+    request.mayOpen = std::none_of(std::begin(programs), std::end(programs),
+                                   [&](const char* program) { return extension.IsSameAs(program, false); });
+    const CDocTypeDscr* type = types ? types->GetDoctype(extension) : nullptr;
+    if (type && type->GetOpenMode() == CDocTypeDscr::OPEN) request.show = true;
+    if (type && type->GetOpenMode() == CDocTypeDscr::DISABLED) request.mayOpen = false;
+
+    const bool confirmed = IsAccepted(core, request, refusalEndsBatch);
+    core.LogEvent(confirmed ? event::Success : event::Fatal, event::BaseApplication, request.document,
+                  CMsg::Text(confirmed ? 10118 : 10117));
+    return confirmed;
+}

@@ -1,0 +1,138 @@
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "core/src/config/DocTypeDscr.h"
+#include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/Filing.h"
+#include "core/src/engines/TaskDescriptor.h"
+#include "core/src/engines/batch/Batch.h"
+#include "core/src/logging/Event.h"
+#include "platform/SourceFile.h"
+#include "platform/Worker.h"
+
+// Signs the batches of capture systems: all documents of a batch, or none. They wait signed beside their
+// places until the whole batch is; then documents and index file move on together, to the output folders or
+// to the error folders. A batch that is interrupted stays as it was.
+//
+// A derived engine reads the index files of its capture system and says in Settings what else is different.
+class CBatchEngine : public CBaseEngine {
+public:
+    enum Outcome { Stored = 0, Rejected = 1, RolledBack = 2 };
+
+    CBatchEngine();
+    ~CBatchEngine() override;
+
+    int Initialize(QuillmarkCore* core) override;
+    int Start(bool silent, const wxString& pin) override;
+    int Pause() override;
+    int Resume() override;
+    int Stop() override;
+
+    // One look at the index folder, by the worker. `goesOn` is asked before each batch.
+    void Scan(const std::function<bool()>& goesOn);
+
+protected:
+    // Which documents of each batch an operator looks at before they are signed.
+    struct Sampling {
+        bool active = false;
+        int probability = 0;  // percent
+        bool first = false, last = false, atLeastOne = false;
+        bool onlyPdfs = false;
+        bool beforeSigning = false;       // all of them, before the first is signed
+        bool refusalStopsServer = false;  // and not only its batch
+        CDocTypes* types = nullptr;       // of documents that are opened for it
+        std::optional<int> pdfViewer;
+    };
+
+    struct Settings {
+        event::Module module = event::Kofax;
+        const char* indexExtension = ".xml";  // in any case
+        platform::Path indexInput, indexOutput, indexError;
+        platform::Path input, output, error, backup;  // of documents
+        // Must be there, with what the operator is told otherwise.
+        std::vector<std::pair<platform::Path, unsigned>> folders;
+        std::chrono::seconds pause{1};  // between two scans
+        bool rejectsBatch = true;       // when one document fails; else only that one
+        bool makesBackups = false, backsUpIndex = false;
+        bool hasCompanions = false;  // "a.dtd" goes wherever "a.xml" goes
+        bool deletesStoredIndex = false;
+        bool removesEmptyFolders = false;  // where documents came from
+        bool finishesBatchOnStop = false;  // else it is rolled back
+        bool stopsAfterBatch = false;
+        unsigned turnMessage = 10298, lockedMessage = 10191;
+        Sampling sampling;
+    };
+    // The settings that all capture systems have, of Descriptor.
+    template <class Descriptor>
+    static void TakeCommon(Settings& settings, Descriptor& from) {
+        settings.rejectsBatch = from.GetErrorStrategy() == Descriptor::REJECT_BATCH;
+        settings.makesBackups = from.IsBackupEnabled();
+        settings.sampling.active = from.IsReviewEnabled();
+        settings.sampling.probability = from.GetProbability();
+        if (from.IsOpenDocuments()) settings.sampling.types = &from;
+    }
+
+    virtual Settings Configure(Quillmark::Configuration::CConfiguration& config) = 0;
+    // Before the index files are looked at.
+    virtual void Prepare() {}
+    // Fills in what the index file says. Nothing: it is not the time for this batch yet.
+    enum class Index { Whole, Nothing, Invalid };
+    virtual Index Read(const platform::SourceFile& index, Batch& batch) = 0;
+
+    // For the destructors of derived engines: the worker uses them to the end.
+    void EndWork();
+    const Settings& GetSettings() const { return m_kind; }
+    bool IsBusy(const platform::SourceFile& file) { return m_busy.isBusy(file); }
+
+    std::chrono::seconds m_patience{10};  // with documents that are missing or still being written
+
+private:
+    class Worker;
+    // What became of a document when it was its turn.
+    enum class Turn { Done, Failed, Refused, Later };
+
+    bool HasFolders(bool tell);
+    void ProcessIndex(const platform::Path& file);
+    bool IsWhole(const Batch& batch);
+
+    Outcome ProcessBatch(Batch& batch);
+    Outcome SignBatch(Batch& batch);
+    void SelectForReview(Batch& batch);
+    bool ReviewBeforeSigning(Batch& batch);
+    bool Review(const Batch& batch, BatchDocument& document);
+    void BackupBatch(const Batch& batch);
+    Turn SignDocument(const Batch& batch, BatchDocument& document);
+    Turn Stage(CTaskDescriptor& task, BatchDocument& document);
+    bool StageCopy(const CTaskDescriptor& task, BatchDocument& document);
+    bool Claim(StagedDocument output, BatchDocument& document);
+
+    Outcome RejectBatch(Batch& batch);
+    Outcome RollbackBatch(Batch& batch, size_t reached);
+    void FileBatch(Batch& batch);
+    bool MoveFiles(Batch& batch);
+    bool Deliver(const Batch& batch, BatchDocument& document);
+    void FileSource(const Batch& batch, BatchDocument& document);
+    void FileIndex(const Batch& batch);
+    void RemoveEmptied(const Batch& batch);
+    void FinishInterrupted();
+
+    platform::SourceFile Open(const platform::Path& file) const;
+    CTaskDescriptor TaskFor(const platform::Path& file) const;
+    std::vector<platform::Path> IndexFiles(const platform::Path& index) const;
+    void Log(event::Severity severity, const Batch& batch, const wxString& message);
+    void Log(event::Severity severity, event::Module module, const platform::Path& file,
+             const wxString& message);
+
+    Settings m_kind;
+    CTaskDescriptor m_task;  // still without a document
+    platform::Path m_record;
+    platform::BusyFiles m_busy;
+    std::map<platform::Path, std::chrono::steady_clock::time_point> m_incompleteSince;
+    std::map<wxString, platform::Path> m_targets;  // of the present batch, with their sources
+    filing::Outputs m_backups;                     // of the present batch
+    bool m_isInPlace = false;                      // signed documents take the place of their sources
+    bool m_foldersMissing = false;
+    std::unique_ptr<Worker> m_worker;
+};

@@ -1,0 +1,181 @@
+// The end of a batch: stored, rejected or rolled back.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+
+#include "apiext/src/Text.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/batch/BatchEngine.h"
+#include "core/src/engines/batch/BatchRecord.h"
+#include "platform/Log.h"
+
+namespace text = cordelapi::text;
+using platform::Path;
+
+namespace {
+
+const platform::Logger logger("Quillmark.CBatchEngine");
+
+int SignaturesOf(const Batch& batch) {
+    return int(std::count_if(batch.documents.begin(), batch.documents.end(),
+                             [](const BatchDocument& document) { return document.signedOnce; }));
+}
+
+}
+
+CBatchEngine::Outcome CBatchEngine::RejectBatch(Batch& batch) {
+    for (BatchDocument& document : batch.documents) {
+        document.outputs.clear();
+        document.fate = BatchDocument::Rejected;
+    }
+    FileBatch(batch);
+    return Rejected;
+}
+
+CBatchEngine::Outcome CBatchEngine::RollbackBatch(Batch& batch, size_t reached) {
+    Log(event::Info, batch, CMsg::Format(10296, batch.name, int(reached) + 1, batch.size));
+    Log(event::Info, batch, CMsg::Format(10224, batch.name));
+    for (BatchDocument& document : batch.documents) document.outputs.clear();
+    m_backups.Remove();
+    RemoveEmptied(batch);
+    Log(event::Info, batch, CMsg::Format(10225, batch.name, batch.size, SignaturesOf(batch)));
+    return RolledBack;
+}
+
+void CBatchEngine::FileBatch(Batch& batch) {
+    Log(batch.stored ? event::Success : event::Info, batch,
+        CMsg::Format(batch.stored ? 10226 : 10222, batch.name));
+    if (!MoveFiles(batch)) return;
+    RemoveEmptied(batch);
+    if (batch.stored)
+        Log(event::Success, batch, CMsg::Format(10227, batch.name, batch.size));
+    else
+        Log(event::Info, batch, CMsg::Format(10223, batch.name, batch.size, SignaturesOf(batch)));
+}
+
+// In an order that can be taken up at any point: what is in place is found there, and a source is gone only
+// when all that came of it is safe. False: to be continued with the next scan.
+bool CBatchEngine::MoveFiles(Batch& batch) {
+    using platform::SyncTogether;
+    const bool recorded = batch.resumed || (SyncTogether::syncNow() && batch_record::Write(m_record, batch) &&
+                                            SyncTogether::syncNow());
+    if (!recorded)
+        logger.error(
+            m_record.native(),
+            " can't be written, so nobody could finish this batch after a crash: ", std::strerror(errno));
+    for (BatchDocument& document : batch.documents)
+        for (StagedDocument& output : document.outputs) output.isPromised = recorded;
+
+    for (BatchDocument& document : batch.documents)
+        if (!Deliver(batch, document)) return false;
+    if (!SyncTogether::syncNow()) {
+        logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
+        return false;
+    }
+    for (BatchDocument& document : batch.documents) FileSource(batch, document);
+    FileIndex(batch);
+    ::unlink(m_record.c_str());
+    return true;
+}
+
+// False when a stop came before the document was in its place.
+bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
+    filing::Outputs placed;
+    for (StagedDocument& output : document.outputs) {
+        const Path copy = output.copy;
+        if (batch.resumed && !platform::fileFacts(copy)) continue;  // it was in place before the crash
+        SignResultDescriptor result;
+        const int answer = output.onPlaced ? Place(output, &result)
+                                           : MoveIntoPlace(copy, output.target, output.source).answer;
+        output.copy = answer == EngineSuccess ? Path() : copy;
+        if (answer == EngineSuccess) {
+            placed.Add(text::path(output.target));
+            continue;
+        }
+        if (answer == EngineNotRunning && output.isPromised) return false;
+        Log(event::Error, event::Postprocessing, document.file, CMsg::Text(10137));
+        placed.Remove();
+        document.fate = BatchDocument::Rejected;
+        break;
+    }
+    return true;
+}
+
+void CBatchEngine::FileSource(const Batch& batch, BatchDocument& document) {
+    if (document.fate == BatchDocument::Kept) return;
+    if (document.fate == BatchDocument::Rejected) {
+        const CTaskDescriptor task = TaskFor(document.file);
+        const platform::SourceFile& source = task.document.getSource();
+        const bool isFiled = !source && batch.resumed;
+        if (!isFiled && !batch.isForeign(source)) filing::Reject(*GetCore(), task.document);
+        // Only now: until here the document could still have been delivered.
+        for (StagedDocument& output : document.outputs) output.isPromised = false;
+        document.outputs.clear();
+        return;
+    }
+    const platform::SourceFile source = Open(document.file);
+    if (!source && batch.resumed) return;
+    // What has taken its name meanwhile is another document.
+    const bool isSame = source && source.opened().isSameContent(*document.facts);
+    if (!isSame || !source.remove())
+        logger.error(document.file.native(), " stays: ", isSame ? std::strerror(errno) : "it has changed");
+}
+
+void CBatchEngine::FileIndex(const Batch& batch) {
+    const Path& folder = batch.stored ? m_kind.indexOutput : m_kind.indexError;
+    for (const Path& file : IndexFiles(batch.index)) {
+        const platform::SourceFile source(m_kind.indexInput, file);
+        if (!source && batch.resumed) continue;
+        if (file == batch.index && source && !source.opened().isSameContent(batch.indexFacts)) {
+            logger.warn(file.native(), " has changed meanwhile and is read again");
+            continue;
+        }
+        const bool done = batch.stored && m_kind.deletesStoredIndex
+                              ? source.remove()
+                              : filing::MoveBeside(source, folder / file.filename());
+        if (!done) Log(event::Error, event::Postprocessing, file, CMsg::Text(batch.stored ? 10137 : 10134));
+    }
+}
+
+std::vector<Path> CBatchEngine::IndexFiles(const Path& index) const {
+    std::vector<Path> files{index};
+    if (!m_kind.hasCompanions) return files;
+    const wxString wanted = text::fromBytes(Path(index).replace_extension(".dtd").filename().native());
+    for (const Path& file : platform::listFolder(
+             m_kind.indexInput, platform::Listing::files, 0,
+             [&](const std::filesystem::directory_entry& entry) {
+                 return text::fromBytes(entry.path().filename().native()).IsSameAs(wanted, false);
+             }))
+        files.push_back(file);
+    return files;
+}
+
+// Folders that a batch had for itself. Whatever still lies in one keeps it.
+void CBatchEngine::RemoveEmptied(const Batch& batch) {
+    std::set<Path, std::greater<>> folders;  // each before those that hold it
+    for (const BatchDocument& document : batch.documents) folders.insert(document.file.parent_path());
+    const auto remove = [](const Path& root, Path folder) {
+        while (platform::isBelow(root, folder) && ::rmdir(folder.c_str()) == 0) folder = folder.parent_path();
+    };
+    for (const Path& folder : folders) {
+        if (!platform::isBelow(m_kind.input, folder)) continue;
+        if (m_kind.removesEmptyFolders) remove(m_kind.input, folder);
+        if (!batch.stored) remove(m_kind.output, m_kind.output / folder.lexically_relative(m_kind.input));
+    }
+}
+
+void CBatchEngine::FinishInterrupted() {
+    if (!platform::fileFacts(m_record)) return;
+    std::optional<Batch> batch;
+    try {
+        batch = batch_record::Read(m_record);
+    } catch (const std::runtime_error& error) {
+        logger.error(m_record.native(), ": ", error.what());
+        ::unlink(m_record.c_str());
+    }
+    platform::SyncTogether together;
+    if (batch) FileBatch(*batch);
+}

@@ -1,0 +1,236 @@
+// One batch on its way: selected, backed up, reviewed and signed, but nothing has moved yet.
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/Review.h"
+#include "core/src/engines/batch/BatchEngine.h"
+#include "core/src/util/Sampling.h"
+#include "platform/Log.h"
+
+namespace text = cordelapi::text;
+using platform::Path;
+
+namespace {
+
+const platform::Logger logger("Quillmark.CBatchEngine");
+
+bool IsPdf(const Path& file) {
+    return text::fromBytes(file.extension().native()).IsSameAs(".pdf", false);
+}
+
+}
+
+CBatchEngine::Outcome CBatchEngine::ProcessBatch(Batch& batch) {
+    platform::SyncTogether together;
+    m_targets.clear();
+    m_backups = {};
+    Log(event::Success, event::Signature, batch.index.filename(),
+        CMsg::Format(10340, batch.name, batch.size));
+    SelectForReview(batch);
+    BackupBatch(batch);
+
+    const bool accepted = ReviewBeforeSigning(batch) || !m_kind.rejectsBatch;
+    const Outcome outcome = accepted ? SignBatch(batch) : RejectBatch(batch);
+    const bool failed = accepted && outcome == Rejected;
+    if (m_kind.stopsAfterBatch && !failed) {
+        GetCore()->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10105));
+        GetCore()->Stop();
+    }
+    return outcome;
+}
+
+void CBatchEngine::SelectForReview(Batch& batch) {
+    const Sampling& sampling = m_kind.sampling;
+    std::vector<BatchDocument*> choice;
+    for (BatchDocument& document : batch.documents)
+        if (!sampling.onlyPdfs || IsPdf(document.file)) choice.push_back(&document);
+    if (!sampling.active || batch.documents.empty()) return;
+
+    for (BatchDocument* document : choice) document->selected = IsSampled(sampling.probability);
+    if (sampling.first && !choice.empty()) choice.front()->selected = true;
+    if (sampling.last && !choice.empty()) choice.back()->selected = true;
+    const auto count = [&] {
+        return int(
+            std::count_if(choice.begin(), choice.end(), [](const auto* one) { return one->selected; }));
+    };
+    if (sampling.atLeastOne && !choice.empty() && count() == 0)
+        choice[size_t(RandomBelow(int(choice.size())))]->selected = true;
+
+    const double percent = choice.empty() ? 0 : 100.0 * count() / double(choice.size());
+    Log(event::Success, batch, CMsg::Format(10119, count(), batch.size, batch.name));
+    Log(event::Success, batch, CMsg::Format(10120, batch.name, percent));
+}
+
+void CBatchEngine::BackupBatch(const Batch& batch) {
+    if (!m_kind.makesBackups) return;
+    if (m_kind.module == event::XmlCapture)
+        Log(event::Info, batch, CMsg::Format(10086, batch.name, batch.size));
+    const auto backup = [&](const Path& file, bool isOurs) {
+        const CTaskDescriptor task = TaskFor(file);
+        if (!isOurs && batch.isForeign(task.document.getSource())) return;
+        if (filing::Backup(*GetCore(), task.document))
+            m_backups.Add(text::path(task.document.getBackupfile()));
+    };
+    for (const BatchDocument& document : batch.documents) backup(document.file, false);
+    if (m_kind.backsUpIndex)
+        for (const Path& file : IndexFiles(batch.index)) backup(file, true);
+}
+
+// All that were selected, also after a refusal that concerns one document only: none is signed unseen.
+bool CBatchEngine::ReviewBeforeSigning(Batch& batch) {
+    bool confirmed = true;
+    if (!m_kind.sampling.beforeSigning) return confirmed;
+    for (BatchDocument& document : batch.documents) {
+        if (!document.selected) continue;
+        document.facts = platform::fileFacts(document.file);
+        if (Review(batch, document)) continue;
+        Log(event::Error, m_kind.module, document.file, CMsg::Text(10247));
+        confirmed = false;
+        if (m_kind.rejectsBatch) break;
+    }
+    return confirmed;
+}
+
+bool CBatchEngine::Review(const Batch& batch, BatchDocument& document) {
+    const Sampling& sampling = m_kind.sampling;
+    ReviewRequest request;
+    request.document = text::fromPath(document.file.native());
+    request.batch = batch.name;
+    request.operatorName = batch.operatorName;
+    request.batchSize = batch.size;
+    request.index = int(&document - batch.documents.data());
+    request.builtInView = sampling.pdfViewer && IsPdf(document.file);
+    request.viewer = sampling.pdfViewer.value_or(0);
+    const bool endsBatch = m_kind.rejectsBatch && !sampling.refusalStopsServer;
+    document.reviewed = true;
+    return document.confirmed = IsConfirmed(*GetCore(), request, sampling.types, endsBatch);
+}
+
+CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
+    for (size_t at = 0; at < batch.documents.size();) {
+        BatchDocument& document = batch.documents[at];
+        if (!WaitWhilePaused()) return RollbackBatch(batch, at);
+        Turn turn = Turn::Done;
+        if (document.confirmed) {
+            Log(event::Success, m_kind.module, document.file,
+                CMsg::Format(m_kind.turnMessage, batch.name, int(at) + 1, batch.size));
+            turn = SignDocument(batch, document);
+        }
+        if (turn == Turn::Later) continue;
+        // The session has ended, which is no fault of the document.
+        if (turn == Turn::Failed && GetState() == EngineStopped) return RollbackBatch(batch, at);
+        if (turn != Turn::Done && m_kind.rejectsBatch) {
+            Log(event::Error, m_kind.module, document.file, CMsg::Text(10247));
+            return RejectBatch(batch);
+        }
+        ++at;
+    }
+    batch.stored = true;
+    FileBatch(batch);
+    return Stored;
+}
+
+CBatchEngine::Turn CBatchEngine::SignDocument(const Batch& batch, BatchDocument& document) {
+    CTaskDescriptor task = TaskFor(document.file);
+    const platform::SourceFile& source = task.document.getSource();
+    if (!source || batch.isForeign(source) || !source.isRemovable() ||
+        source.writer() == platform::Writer::some) {
+        Log(event::Error, event::Signature, document.file, CMsg::Text(m_kind.lockedMessage));
+        return Turn::Failed;
+    }
+    if (document.selected && !document.reviewed) {
+        document.facts = source.opened();
+        if (!Review(batch, document)) {
+            if (m_kind.sampling.refusalStopsServer) GetCore()->Stop();
+            return Turn::Refused;
+        }
+    }
+    if (document.reviewed) {
+        const auto now = platform::fileFacts(document.file);
+        if (!now || !document.facts || !now->isSameContent(*document.facts) ||
+            !now->isSameContent(source.opened())) {
+            Log(event::Fatal, event::BaseApplication, document.file, CMsg::Text(10117));
+            return Turn::Refused;  // nobody has seen this one
+        }
+    }
+    document.facts = source.opened();
+    if (!filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset())) {
+        Log(event::Error, event::Signature, document.file, CMsg::Text(10361));
+        return Turn::Failed;
+    }
+    Turn turn = Turn::Failed;
+    try {
+        turn = Stage(task, document);
+    } catch (const std::exception& error) {  // such as a file larger than the memory
+        logger.error(document.file.native(), ": ", error.what());
+        Log(event::Error, event::Signature, document.file, CMsg::Text(10289));
+    }
+    if (task.converted) ::unlink(task.document.getSourcePath().c_str());
+    if (turn != Turn::Done) {
+        document.outputs.clear();
+        document.fate = BatchDocument::Rejected;
+    }
+    return turn;
+}
+
+// Signs the document into a hidden copy, or copies it where such documents go out unsigned.
+CBatchEngine::Turn CBatchEngine::Stage(CTaskDescriptor& task, BatchDocument& document) {
+    const auto log = [&](event::Severity severity, unsigned message) {
+        Log(severity, event::Signature, document.file, CMsg::Text(message));
+    };
+    document.fate = m_isInPlace ? BatchDocument::Kept : BatchDocument::Delivered;
+    const int mode = ModeOf(task.document.getFiletype());
+    if (mode == CSignatureModeDescriptor::MOVE || mode == CSignatureModeDescriptor::COPY) {
+        const bool move = mode == CSignatureModeDescriptor::MOVE;
+        log(event::Success, 10294);
+        const bool done = StageCopy(task, document);
+        log(done ? event::Success : event::Error, move ? (done ? 11018 : 11041) : (done ? 11017 : 11040));
+        if (!move) document.fate = BatchDocument::Kept;
+        return done ? Turn::Done : Turn::Failed;
+    }
+
+    SignResultDescriptor result;
+    StagedDocument signature;
+    const int answer = SignStaged(&task, &result, signature);
+    if (result.result == LeftInPlace) return Turn::Later;
+    document.signedOnce = true;
+    if (answer == EngineSkipped) {
+        document.fate = BatchDocument::Kept;
+        return Turn::Done;
+    }
+    if (answer != EngineSuccess) return Turn::Failed;
+    if (!signature) {  // one step of several, and there is nobody here who could answer what the next one
+                       // asks
+        log(event::Error, 10289);
+        return Turn::Failed;
+    }
+    const bool isBeside = task.processingMode == SignedDetached || task.processingMode == TimestampedApart;
+    if (isBeside && !StageCopy(task, document)) {
+        log(event::Error, 10137);
+        return Turn::Failed;
+    }
+    return Claim(std::move(signature), document) ? Turn::Done : Turn::Failed;
+}
+
+bool CBatchEngine::StageCopy(const CTaskDescriptor& task, BatchDocument& document) {
+    if (m_isInPlace && !task.converted) return true;
+    StagedDocument copy(task.document.getSourcefile(), task.document.getDestfile());
+    return platform::copyFile(task.document.getSource().content(), copy.copy, platform::folderMode) &&
+           Claim(std::move(copy), document);
+}
+
+// Somebody hands in "a.txt" and "a.txt.p7s": the second must not replace the signature of the first.
+bool CBatchEngine::Claim(StagedDocument output, BatchDocument& document) {
+    const auto& [target, source] = *m_targets.emplace(output.target, document.file).first;
+    if (source != document.file) {
+        logger.error(text::utf8(target), " is the place of another document of this batch");
+        return false;
+    }
+    document.outputs.push_back(std::move(output));
+    return true;
+}

@@ -1,0 +1,181 @@
+#include "core/src/engines/kofax/KofaxEngine.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "platform/Log.h"
+
+namespace text = cordelapi::text;
+using filing::FolderOf;
+using platform::Path;
+using Entry = KofaxIndexEntry;
+
+namespace {
+
+const platform::Logger logger("Quillmark.CKofaxEngine");
+
+constexpr size_t mostBytes = 256 << 20;
+
+std::string ContentOf(const Path& file) {
+    const auto content = platform::readFile(file, mostBytes);
+    return content ? std::string(content->begin(), content->end()) : "";
+}
+
+// The batch class comes from outside: it must neither lead to another folder nor hide the file.
+std::string SpoolName(std::string batchClass) {
+    batchClass.resize(std::min<size_t>(batchClass.size(), 200));
+    std::replace_if(
+        batchClass.begin(), batchClass.end(), [](char c) { return c == '/' || c == '\\' || c == '\0'; }, '_');
+    if (batchClass.starts_with('.')) batchClass.front() = '_';
+    return batchClass;
+}
+
+}
+
+wxString CKofaxEngine::GetEngineName() {
+    return CMsg::Text(10194);
+}
+
+CBatchEngine::Settings CKofaxEngine::Configure(Quillmark::Configuration::CConfiguration& config) {
+    m_settings = config.GetKofaxEngineDescriptor();
+    const auto& from = *m_settings;
+    m_indexes = FolderOf(from.GetIdxSrcDir());
+    Settings settings;
+    TakeCommon(settings, *m_settings);
+    settings.module = event::Kofax;
+    settings.indexExtension = ".txt";
+    settings.indexInput = FolderOf(from.GetIdxSpoolDir());
+    settings.indexOutput = FolderOf(from.GetIdxOutDir());
+    settings.indexError = FolderOf(from.GetIdxErrDir());
+    settings.input = FolderOf(from.GetDocSrcDir());
+    settings.output = FolderOf(from.GetDocOutDir());
+    settings.error = FolderOf(from.GetDocErrDir());
+    settings.backup = FolderOf(from.GetDocBkupDir());
+    settings.folders = {{m_indexes, 10189},           {settings.indexInput, 10193},
+                        {settings.indexError, 10186}, {settings.indexOutput, 10192},
+                        {settings.input, 10185},      {settings.error, 10183},
+                        {settings.output, 10184}};
+    if (from.IsBackupIndex()) settings.folders.emplace_back(FolderOf(from.GetIdxBkupDir()), 10188);
+    if (from.IsBackupEnabled()) settings.folders.emplace_back(settings.backup, 10182);
+    settings.pause = std::chrono::seconds(from.GetDocPriority());
+    settings.sampling.atLeastOne = from.IsCheckEveryBatch();
+    settings.sampling.refusalStopsServer = true;
+    return settings;
+}
+
+int CKofaxEngine::Start(bool silent, const wxString& pin) {
+    EndWork();
+    m_isFirst = true;
+    m_next = {};
+    return CBatchEngine::Start(silent, pin);
+}
+
+void CKofaxEngine::Prepare() {
+    const auto now = std::chrono::steady_clock::now();
+    if (now < m_next) return;
+    m_next = now + std::chrono::seconds(m_settings->GetIdxPriority());
+    const auto isText = [](const std::filesystem::directory_entry& entry) {
+        return text::fromBytes(entry.path().extension().native()).IsSameAs(".txt", false);
+    };
+    if (std::exchange(m_isFirst, false))
+        for (const Path& file : platform::listFolder(GetSettings().indexInput, platform::Listing::files))
+            m_spooledBefore.insert(ContentOf(file));
+    for (const Path& file : platform::listFolder(m_indexes, platform::Listing::files, 0, isText)) {
+        try {
+            ProcessIndex(file);
+        } catch (const std::exception& error) {
+            logger.error(file.native(), " stays: ", error.what());
+        }
+    }
+    m_spooledBefore.clear();
+}
+
+// The index loses its complete batches only when each has its spool file, and only as it was read: the
+// capture program may have appended to it.
+void CKofaxEngine::ProcessIndex(const Path& file) {
+    const platform::SourceFile source(m_indexes, file);
+    if (!source || !source.isRemovable() || IsBusy(source)) return;
+    const std::string content = ContentOf(source.content());
+    const KofaxIndex index(content);
+
+    platform::SyncTogether together;
+    filing::Outputs spooled;
+    const std::string time = text::utf8(wxDateTime::Now().Format("%Y%m%d%H%M%S"));
+    std::string complete, rest;
+    bool done = true;
+    for (const KofaxBatch& batch : index.batches) {
+        const std::string entries = batch.text();
+        (batch.isComplete() ? complete : rest) += entries;
+        if (batch.isComplete()) done = done && Spool(batch, entries, time, spooled);
+    }
+    if (complete.empty()) return;
+    for (const std::string_view part : index.invalid) rest.append(part).push_back('\n');
+    if (!done || !together.sync() || !ReplaceIndex(source, file, rest)) {
+        logger.error(file.native(), " is read again: ", std::strerror(errno));
+        return spooled.Remove();
+    }
+    if (m_settings->IsBackupIndex()) BackupIndex(file.filename(), complete);
+    for (const KofaxBatch& batch : index.batches)
+        if (batch.isComplete())
+            GetCore()->LogEvent(
+                event::Success, event::Kofax, text::fromPath(file.filename().native()),
+                CMsg::Format(10180, text::fromBytes(batch[Entry::BatchName]),
+                             text::fromBytes(batch[Entry::BatchClass]), int(batch.entries.size())));
+}
+
+bool CKofaxEngine::Spool(const KofaxBatch& batch, const std::string& text, const std::string& time,
+                         filing::Outputs& spooled) {
+    if (m_spooledBefore.contains(text)) return true;
+    const std::string name = SpoolName(batch[Entry::BatchClass]) + time + "_";
+    Path file;
+    for (int number = 0; file.empty() || platform::fileFacts(file); ++number)
+        file = GetSettings().indexInput / (name + std::to_string(number) + ".txt");
+    if (!platform::writeFile(file, platform::bytesOf(text), platform::folderMode)) return false;
+    spooled.Add(file);
+    return true;
+}
+
+bool CKofaxEngine::ReplaceIndex(const platform::SourceFile& index, const Path& file,
+                                const std::string& rest) {
+    const Path copy = StagingPath(m_indexes);
+    const bool written = rest.empty() || platform::writeFile(copy, platform::bytesOf(rest));
+    if (written && !rest.empty() && !platform::takeRights(copy, file))
+        logger.warn("not all access rights could be kept: ", file.native());
+    const auto now = platform::fileFacts(file);
+    errno = written ? ESTALE : errno;
+    const bool done = written && now && now->isSameContent(index.opened()) &&
+                      (rest.empty() ? index.remove() : platform::moveFile(copy, file));
+    if (!done && !rest.empty()) ::unlink(copy.c_str());
+    return done;
+}
+
+void CKofaxEngine::BackupIndex(const Path& name, const std::string& text) {
+    const Path file = FolderOf(m_settings->GetIdxBkupDir()) / name;
+    if (!(std::ofstream(file, std::ios::binary | std::ios::app) << text << std::flush))
+        logger.error("no backup of the index in ", file.native());
+}
+
+CBatchEngine::Index CKofaxEngine::Read(const platform::SourceFile& index, Batch& batch) {
+    const std::string content = ContentOf(index.content());
+    for (const std::string_view line : KofaxEntriesOf(content)) {
+        const auto entry = Entry::ParseLine(line);
+        // Who writes index files must not reach what lies elsewhere.
+        const auto file = entry ? platform::pathBelow(GetSettings().input, entry->values[Entry::DocumentPath])
+                                : std::nullopt;
+        if (!file) return Index::Invalid;
+        if (batch.documents.empty()) {
+            batch.name = text::fromBytes(entry->values[Entry::BatchName]);
+            batch.operatorName = text::fromBytes(entry->values[Entry::OperatorName]);
+            batch.size = entry->batchSize();
+        }
+        batch.documents.emplace_back(*file);
+    }
+    return batch.documents.empty() ? Index::Nothing : Index::Whole;
+}

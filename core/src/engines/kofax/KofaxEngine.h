@@ -1,0 +1,35 @@
+#pragma once
+
+#include <set>
+
+#include "core/src/engines/batch/BatchEngine.h"
+#include "core/src/engines/kofax/KofaxIndex.h"
+
+class CKofaxEngineDescriptor;
+
+// Documents that Kofax Capture releases with text index files. An index file may hold parts of several
+// batches; those that are complete get an index of their own in the spool folder, from where they are signed.
+class CKofaxEngine : public CBatchEngine {
+public:
+    ~CKofaxEngine() override { EndWork(); }
+    int Start(bool silent, const wxString& pin) override;
+    wxString GetEngineName() override;
+
+private:
+    Settings Configure(Quillmark::Configuration::CConfiguration& config) override;
+    void Prepare() override;
+    Index Read(const platform::SourceFile& index, Batch& batch) override;
+
+    void ProcessIndex(const platform::Path& file);
+    bool Spool(const KofaxBatch& batch, const std::string& text, const std::string& time,
+               filing::Outputs& spooled);
+    bool ReplaceIndex(const platform::SourceFile& index, const platform::Path& file, const std::string& rest);
+    void BackupIndex(const platform::Path& name, const std::string& text);
+
+    CKofaxEngineDescriptor* m_settings = nullptr;  // part of the base's configuration
+    platform::Path m_indexes;
+    std::chrono::steady_clock::time_point m_next{};
+    bool m_isFirst = true;
+    // What a server spooled that was killed before it could take it out of the index.
+    std::set<std::string> m_spooledBefore;
+};
