@@ -44,8 +44,10 @@ CardReader::CardReader() : m_port(freePort()) {
         throw std::runtime_error("no socket for the card service");
     ::setenv("PCSCLITE_CSOCK_NAME", socketFile.c_str(), 1);
 
-    const std::string command = "LISTEN_FDS=1 LISTEN_PID=$$ exec /usr/sbin/pcscd --foreground --config " +
-                                (m_folder / "readers").string() + " 3<&9 9<&-";
+    // It ends with this program, however that ends.
+    const std::string command =
+        "LISTEN_FDS=1 LISTEN_PID=$$ exec setpriv --pdeathsig KILL /usr/sbin/pcscd --foreground --config " +
+        (m_folder / "readers").string() + " 3<&9 9<&-";
     std::string words[] = {"/bin/sh", "-c", command};
     char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), nullptr};
     posix_spawn_file_actions_t actions;
