@@ -40,13 +40,13 @@ protected:
     ~Queue() override { CSOAPEngineWorker::second = 1s; }
 
     // With the key that auto-start finds first.
-    void Serve(const lab::TaskQueue& queue, bool severalServers = false) {
+    void Serve(bool severalServers = false) {
         const std::string config =
             "<configuration><core><operationmode>SOAP</operationmode><cspmode>WINDOWS_CERTSTORE</cspmode>"
             "<signature><mapping><pdf>PDF_SIG</pdf><binary>SMIME_DETACHED</binary></mapping></signature>"
             "<session><autostart><active>true</active><searchstrategy>VALID_FIRST_CERT</searchstrategy>"
             "</autostart></session></core>" +
-            queue.settings(severalServers) + "</configuration>";
+            lab::TaskQueue::settings(*s_postgres, severalServers) + "</configuration>";
         ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(config)));
         m_core->StartApp(true);
     }
@@ -124,7 +124,7 @@ TEST_F(Queue, EachTaskGetsItsResult) {
     lab::writeFile(m_home / "outside.pdf", platform::bytesOf(page));
     Sql("INSERT INTO tasks (id, engineid, statusid, localfilename) VALUES (4, 7, 2, '../outside.pdf'), "
         "(5, 7, 2, NULL), (6, 8, 2, 'letter.txt'), (7, 7, 1, 'letter.txt')");
-    ASSERT_NO_FATAL_FAILURE(Serve(tables));
+    ASSERT_NO_FATAL_FAILURE(Serve());
     EXPECT_THAT(Result(1), StartsWith("6|0|"));
     EXPECT_THAT(Result(2), StartsWith("6|0|"));
     EXPECT_THAT(Result(3), StartsWith("7|"));
@@ -158,12 +158,13 @@ TEST_F(Queue, SeveralServersSignEachDocumentOnceThoughOneIsPausedAndOneKilled) {
     constexpr int tasks = 50;
     for (int i = 0; i < tasks; ++i) tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"));
     lab::Server other(
-        {{"FILESTORE", "SOAP"}, {"<filestoreengine>", tables.settings(true) + "<filestoreengine>"}});
+        {{"FILESTORE", "SOAP"},
+         {"<filestoreengine>", lab::TaskQueue::settings(*s_postgres, true) + "<filestoreengine>"}});
     other.start();
     for (int i = 0; tables.count(QueueTask::Processed) == 0 && i < 1000; ++i)
         std::this_thread::sleep_for(5ms);
     other.stop(SIGKILL);
-    ASSERT_NO_FATAL_FAILURE(Serve(tables, true));
+    ASSERT_NO_FATAL_FAILURE(Serve(true));
     other.start();
     m_core->Pause();
     std::this_thread::sleep_for(300ms);
@@ -187,12 +188,12 @@ TEST_F(Queue, DocumentsOfKilledServersAreNotSignedAgain) {
     for (const char* name : {"signed.pdf", "unsigned.pdf"}) {
         TaskClaim claim(spool, name[0] == 's' ? 1 : 2);
         fs::copy_file(spool / name, spool / ".copy");
-        ASSERT_TRUE(claim.Announce(spool / ".copy", spool / name));
+        ASSERT_TRUE(claim.Announce(spool / ".copy"));
         if (name[0] == 's') fs::rename(spool / ".copy", spool / name);
     }
     const TaskClaim alive(spool, 3);
     Sql("UPDATE tasks SET statusid = 4 WHERE id < 3; UPDATE tasks SET statusid = 3 WHERE id = 3");
-    ASSERT_NO_FATAL_FAILURE(Serve(tables));
+    ASSERT_NO_FATAL_FAILURE(Serve());
     EXPECT_EQ(Result(1), "6|0|\n");
     EXPECT_THAT(Result(2), StartsWith("6|0|"));
     EXPECT_EQ(Text(spool / "signed.pdf"), "signed");
@@ -203,7 +204,7 @@ TEST_F(Queue, DocumentsOfKilledServersAreNotSignedAgain) {
 TEST_F(Queue, GoesOnWhenTheDatabaseIsBackAndEndsWhenItStaysAway) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
     CSOAPEngineWorker::second = 100ms;
-    ASSERT_NO_FATAL_FAILURE(Serve(tables));
+    ASSERT_NO_FATAL_FAILURE(Serve());
     s_postgres->stop();
     std::this_thread::sleep_for(300ms);
     s_postgres->start();
@@ -229,7 +230,7 @@ TEST_F(Queue, SignsOnceWhatTheDatabaseDoesNotTakeBack) {
         "CREATE TRIGGER refusing BEFORE UPDATE ON tasks EXECUTE FUNCTION refuse()");
     CSOAPEngineWorker::second = 50ms;
     tables.add(1, "a.pdf", lab::onePagePdf("page"));
-    ASSERT_NO_FATAL_FAILURE(Serve(tables));
+    ASSERT_NO_FATAL_FAILURE(Serve());
     for (int i = 0; SignaturesIn(m_home / "spool/a.pdf") == 0 && i < 1000; ++i)
         std::this_thread::sleep_for(10ms);
     std::this_thread::sleep_for(500ms);

@@ -79,8 +79,8 @@ bool TaskQueue::finishes(int tasks, int seconds) const {
     return true;
 }
 
-std::string TaskQueue::settings(bool severalServers) const {
-    return "<soapengine><engine-id>7</engine-id><queuedatabase><dsn>" + m_postgres.dsn() + "</dsn><user>" +
+std::string TaskQueue::settings(const Postgres& postgres, bool severalServers) {
+    return "<soapengine><engine-id>7</engine-id><queuedatabase><dsn>" + postgres.dsn() + "</dsn><user>" +
            Postgres::user + "</user><password type=\"none\">" + Postgres::password +
            "</password></queuedatabase><priority>1</priority><multienginemodus>" +
            (severalServers ? "true" : "false") + "</multienginemodus></soapengine>";

@@ -18,7 +18,7 @@ public:
     bool finishes(int tasks, int seconds = 60) const;  // with the status "processed"
 
     // What a configuration says to take its documents from here.
-    std::string settings(bool severalServers = false) const;
+    static std::string settings(const Postgres& postgres, bool severalServers = false);
 
 private:
     const Postgres& m_postgres;

@@ -2,6 +2,8 @@
 
 #include <soci/odbc/soci-odbc.h>
 
+#include <algorithm>
+
 #include "apiext/src/Text.h"
 
 namespace text = cordelapi::text;
@@ -46,36 +48,59 @@ wxString Text(const soci::row& row, const std::string& column) {
                                                    : wxString();
 }
 
-long long Connection::Execute(const std::string& statement, const std::vector<Value>& values) {
-    return Run(statement, values, {});
+namespace {
+
+void Prepare(soci::statement& statement, const std::string& text, const std::vector<Value>& values) {
+    for (const Value& value : values)
+        std::visit([&](const auto& bound) { statement.exchange(soci::use(bound)); }, value);
+    statement.alloc();
+    statement.prepare(text);
+    statement.define_and_bind();
 }
 
-void Connection::Query(const std::string& statement, const std::vector<Value>& values,
-                       const std::function<void(const soci::row&)>& onRow) {
-    Run(statement, values, onRow);
 }
 
-long long Connection::Run(const std::string& text, const std::vector<Value>& values,
-                          const std::function<void(const soci::row&)>& onRow) {
+template <class Work>
+auto Connection::Use(const Work& work) {
     const std::lock_guard lock(m_mutex);
-    if (!m_session) m_session = Open(m_dsn, m_user, m_password);
+    if (!m_session) m_session = database::Open(m_dsn, m_user, m_password);
     try {
-        soci::row row;
-        soci::statement statement(*m_session);
-        if (onRow) statement.exchange(soci::into(row));
-        for (const Value& value : values)
-            std::visit([&](const auto& bound) { statement.exchange(soci::use(bound)); }, value);
-        statement.alloc();
-        statement.prepare(text);
-        statement.define_and_bind();
-        bool found = statement.execute(true);
-        if (!onRow) return statement.get_affected_rows();
-        for (; found; found = statement.fetch()) onRow(row);
-        return 0;
+        return work();
     } catch (...) {
+        m_prepared.clear();
         m_session.reset();
         throw;
     }
+}
+
+void Connection::Open() {
+    Use([] {});
+}
+
+long long Connection::Execute(const std::string& text, const std::vector<Value>& values) {
+    return Use([&] {
+        Prepared& prepared = m_prepared[text];
+        if (prepared.statement) {
+            std::ranges::copy(values, prepared.values.begin());  // where they are bound
+        } else {
+            prepared.values = values;
+            prepared.statement.emplace(*m_session);
+            Prepare(*prepared.statement, text, prepared.values);
+        }
+        prepared.statement->execute(true);
+        return prepared.statement->get_affected_rows();
+    });
+}
+
+void Connection::Query(const std::string& text, const std::vector<Value>& values,
+                       const std::function<void(const soci::row&)>& onRow) {
+    Use([&] {
+        soci::row row;
+        soci::statement statement(*m_session);
+        statement.exchange(soci::into(row));
+        Prepare(statement, text, values);
+        for (bool found = statement.execute(true); found; found = statement.fetch()) onRow(row);
+    });
 }
 
 }

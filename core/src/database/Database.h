@@ -6,8 +6,10 @@
 
 #include <exception>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -36,18 +38,26 @@ public:
     Connection(wxString dsn, wxString user, wxString password)
         : m_dsn(std::move(dsn)), m_user(std::move(user)), m_password(std::move(password)) {}
 
+    void Open();  // only for those who want to know now
     // Binds the values to the parameters in their order. Tells how many rows were changed.
     long long Execute(const std::string& statement, const std::vector<Value>& values = {});
     void Query(const std::string& statement, const std::vector<Value>& values,
                const std::function<void(const soci::row&)>& onRow);
 
 private:
-    long long Run(const std::string& statement, const std::vector<Value>& values,
-                  const std::function<void(const soci::row&)>& onRow);
+    // Kept for the next time: preparing one takes longer than what it does.
+    struct Prepared {
+        std::vector<Value> values;
+        std::optional<soci::statement> statement;
+    };
+
+    template <class Work>
+    auto Use(const Work& work);
 
     const wxString m_dsn, m_user, m_password;
     std::mutex m_mutex;
     std::unique_ptr<soci::session> m_session;
+    std::map<std::string, Prepared> m_prepared;
 };
 
 }

@@ -6,6 +6,7 @@
 #include "core/src/engines/kodak/KodakEngine.h"
 #include "core/src/engines/kofax/KofaxEngine.h"
 #include "core/src/engines/network/NetworkConnectorEngine.h"
+#include "core/src/engines/node/QmProEngine.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 
 using Quillmark::Configuration::CConfiguration;
@@ -19,6 +20,8 @@ std::unique_ptr<ISignatureEngine> CEngineFactory::GetEngine(int mode) {
         case CConfiguration::SOAP:
         case CConfiguration::SMTP:
             return std::make_unique<CSOAPEngine>();
+        case CConfiguration::QMPRO:
+            return std::make_unique<CQmProEngine>();
         case CConfiguration::NETWORK:
             return std::make_unique<NetworkConnectorEngine>();
         case CConfiguration::KODAK:

@@ -61,6 +61,7 @@ public:
     // `remote`: tasks come with what a remote signing service needs.
     QueueDatabase(const CSOAPNodeDescriptor& settings, bool remote);
 
+    void Open() { m_connection.Open(); }
     int ReadVersion();
     int GetVersion() const { return m_version; }
 

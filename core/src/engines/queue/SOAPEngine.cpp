@@ -43,7 +43,7 @@ int CSOAPEngine::Initialize(QuillmarkCore* core) {
 
     m_settings = GetConfig()->GetSOAPDescriptor();
     m_database = std::make_unique<QueueDatabase>(*m_settings, IsRemoteSigning());
-    if (!CheckDatabaseVersion()) {
+    if (!OpenDatabase() || !CheckDatabaseVersion()) {
         core->LogEvent(event::Error, event::Configuration, CMsg::Text(10320));
         return EngineMisconfigured;
     }
@@ -58,14 +58,23 @@ int CSOAPEngine::Initialize(QuillmarkCore* core) {
     return EngineSuccess;
 }
 
+bool CSOAPEngine::OpenDatabase() {
+    try {
+        m_database->Open();
+        return true;
+    } catch (const std::exception& error) {
+        GetCore()->LogEvent(event::Error, event::Configuration,
+                            CMsg::Format(10494, text::fromBytes(database::ErrorText(error))));
+        return false;
+    }
+}
+
 bool CSOAPEngine::CheckDatabaseVersion() {
     int version = 0;
     try {
         version = m_database->ReadVersion();
     } catch (const std::exception& error) {
-        GetCore()->LogEvent(event::Error, event::Configuration,
-                            CMsg::Format(10494, text::fromBytes(database::ErrorText(error))));
-        return false;
+        logger.error("got ", database::ErrorText(error));
     }
     const bool known = version >= QueueDatabase::oldestVersion;
     GetCore()->LogEvent(

@@ -2,15 +2,14 @@
 
 #include <map>
 
-#include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/DatabaseEngine.h"
 #include "core/src/engines/queue/QueueDatabase.h"
-#include "core/src/engines/queue/TaskClaim.h"
 
 class CSOAPEngineWorker;
 
 // Signs documents that a front end, such as a web service or a mail gateway, hands in by a database: one row
 // for each document in the engine's spool folder, where it is signed in its place.
-class CSOAPEngine : public CBaseEngine {
+class CSOAPEngine : public DatabaseEngine {
 public:
     CSOAPEngine();
     ~CSOAPEngine() override;
@@ -27,26 +26,14 @@ public:
     std::vector<QueueTask> NextTasks(int limit);
     // False: it was left to another server, or to a later pass.
     bool SignDocument(const QueueTask& task);
-    // Brings signed documents into their places and results into their rows. What the database doesn't take
-    // is kept for the next time.
-    void FinishDocuments();
     void UpdateEngineLastRunTimeIfDue();
     // The queue can't be worked on any more.
     int Abort(const wxString& reason);
 
 private:
-    // A task whose row doesn't tell its result yet.
-    struct Finished {
-        QueueTask task;
-        TaskClaim claim;
-        StagedDocument staged;  // empty when there is nothing to be placed any more
-        int status = QueueTask::Failed;
-        int errorCode = 0;
-        wxString message;
-    };
-
     void AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor* settings) override;
 
+    bool OpenDatabase();
     bool CheckDatabaseVersion();
     bool RetrieveEngine();
     int FindOrCreateEngine(Quillmark::Configuration::CSOAPSelfCreateEngineSettings& settings);
@@ -55,10 +42,7 @@ private:
     bool SaveSignCertToFile();
     bool DeleteSignCertFile();
 
-    bool IsAbandoned(const QueueTask& task);
     std::optional<CTaskDescriptor> BuildTask(const QueueTask& task) const;
-    void Sign(Finished& document);
-    bool WriteResult(const Finished& document);
 
     CSOAPNodeDescriptor* m_settings = nullptr;  // part of the base's configuration
     std::unique_ptr<QueueDatabase> m_database;
@@ -68,7 +52,6 @@ private:
 
     // The worker's.
     using Clock = std::chrono::steady_clock;
-    std::vector<Finished> m_finished;
-    Clock::time_point m_written{}, m_lastRun{}, m_nextLookForAbandoned{};
+    Clock::time_point m_lastRun{}, m_nextLookForAbandoned{};
     std::map<long long, Clock::time_point> m_unclaimed;  // in work by nobody that we know of, since when
 };

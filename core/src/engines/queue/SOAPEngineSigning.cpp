@@ -1,9 +1,4 @@
-// One task of the queue on its way: claimed, signed beside its place, placed together with others, reported.
-#include <unistd.h>
-
-#include <algorithm>
-#include <cstring>
-
+// Which tasks are signed, and how.
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
@@ -19,8 +14,6 @@ namespace {
 
 const platform::Logger logger("Quillmark.CSOAPEngine");
 
-// How long a signed document may wait for others, that are made safe and reported together with it.
-constexpr std::chrono::seconds longestUnfinished{1};
 constexpr std::chrono::seconds pauseBetweenLooks{10};
 constexpr int secondsUntilAbandoned = 600;  // more than any signature takes
 
@@ -57,72 +50,43 @@ std::vector<QueueTask> CSOAPEngine::NextTasks(int limit) {
     return tasks;
 }
 
-bool CSOAPEngine::SignDocument(const QueueTask& task) {
-    if (std::ranges::any_of(m_finished, [&](const Finished& other) { return other.task.id == task.id; }))
-        return false;  // it only waits for the database
-    Finished document;
-    document.task = task;
-    document.claim = TaskClaim(m_spool, task.id);
+bool CSOAPEngine::SignDocument(const QueueTask& row) {
+    // Those whose result only waits for the database are claimed, too.
+    Document document{TaskClaim(m_spool, row.id)};
     if (!document.claim) return false;
     try {
-        if (m_settings->IsMultiEngineModus() && !m_database->UpdateDocumentStatusSave(task)) {
-            logger.debug("another server has taken task ", task.id);
+        if (m_settings->IsMultiEngineModus() && !m_database->UpdateDocumentStatusSave(row)) {
+            logger.debug("another server has taken task ", row.id);
             document.claim.End();
             return false;
         }
     } catch (const std::exception& error) {
         // Perhaps the row is ours now; then it is found as an abandoned one.
-        logger.error("task ", task.id, " could not be claimed: ", database::ErrorText(error));
+        logger.error("task ", row.id, " could not be claimed: ", database::ErrorText(error));
         return false;
     }
-    Sign(document);
-    m_finished.push_back(std::move(document));
-    if (Clock::now() >= m_written + longestUnfinished) FinishDocuments();
+    if (std::optional<CTaskDescriptor> task = BuildTask(row)) {
+        GetCore()->LogEvent(event::Success, event::Signature, task->document.getSourcefile(),
+                            CMsg::Format(10244, row.filename, int(row.id)));
+        try {
+            m_database->UpdateDocumentStatus(row.id, QueueTask::InWork);
+        } catch (const std::exception& error) {
+            logger.error("task ", row.id, " is not shown as in work: ", database::ErrorText(error));
+        }
+        SignInPlace(*task, document);
+    } else {
+        document.result.result = Failed;
+        document.result.message = CMsg::Text(13212);
+        GetCore()->LogEvent(event::Error, event::Signature, row.localFilename, document.result.message);
+    }
+    document.report = [this, id = row.id](const SignResultDescriptor& result) {
+        const int status = result.result == LeftInPlace ? QueueTask::Ready
+                           : IsSigned(result)           ? QueueTask::Processed
+                                                        : QueueTask::Failed;
+        m_database->UpdateDocumentStatus(id, status, result.errorCode, result.message);
+    };
+    Add(std::move(document));
     return true;
-}
-
-void CSOAPEngine::Sign(Finished& document) {
-    const QueueTask& row = document.task;
-    if (document.claim.HasSignedDocument()) {
-        logger.info("the document of task ", row.id, " was signed before its server ended");
-        document.status = QueueTask::Processed;
-        return;
-    }
-    std::optional<CTaskDescriptor> task = BuildTask(row);
-    if (!task) {
-        document.message = CMsg::Text(13212);
-        GetCore()->LogEvent(event::Error, event::Signature, row.localFilename, document.message);
-        return;
-    }
-    const wxString& source = task->document.getSourcefile();
-    // Two tasks for one document: the second signs what the first has made of it.
-    if (std::ranges::any_of(m_finished, [&](const Finished& other) { return other.staged.source == source; }))
-        FinishDocuments();
-    GetCore()->LogEvent(event::Success, event::Signature, source,
-                        CMsg::Format(10244, row.filename, int(row.id)));
-    SignResultDescriptor result;
-    try {
-        m_database->UpdateDocumentStatus(row.id, QueueTask::InWork);
-    } catch (const std::exception& error) {
-        logger.error("task ", row.id, " is not shown as in work: ", database::ErrorText(error));
-    }
-    try {
-        const int answer = SignStaged(&*task, &result, document.staged);
-        document.status = answer == EngineSuccess        ? QueueTask::Processed
-                          : result.result == LeftInPlace ? QueueTask::Ready
-                                                         : QueueTask::Failed;
-        document.errorCode = result.errorCode;
-        document.message = result.message;
-        if (document.status == QueueTask::Failed && result.errorCode == 0)
-            document.message = CMsg::Text(10289);
-    } catch (const std::exception& error) {  // such as a file larger than the memory
-        logger.error("task ", row.id, ": ", error.what());
-        document.message = CMsg::Text(10289);
-        GetCore()->LogEvent(event::Error, event::Signature, source, document.message);
-    }
-    if (document.staged && !document.claim.Announce(document.staged.copy, text::path(document.staged.target)))
-        logger.warn("task ", row.id, " would be signed again after a crash: ", std::strerror(errno));
-    if (task->converted) ::unlink(task->document.getSourcePath().c_str());
 }
 
 // Nothing when the document doesn't lie in the spool folder.
@@ -145,46 +109,6 @@ std::optional<CTaskDescriptor> CSOAPEngine::BuildTask(const QueueTask& row) cons
         task.signaturePositionFile = Companion(m_spool, row.positionFile);
     task.parameterFile = Companion(m_spool, row.settingsFile);
     return task;
-}
-
-void CSOAPEngine::FinishDocuments() {
-    m_written = Clock::now();
-    if (m_finished.empty()) return;
-    const auto fail = [](Finished& document) {
-        document.status = QueueTask::Failed;
-        document.message = CMsg::Text(10365);
-    };
-    // It replaces its source, so it must be whole on the disk before.
-    const bool whole = platform::SyncTogether::syncNow();
-    std::vector<Finished*> placed;
-    for (Finished& document : m_finished) {
-        if (!document.staged) continue;
-        SignResultDescriptor result;
-        if (whole && Place(document.staged, &result) == EngineSuccess)
-            placed.push_back(&document);
-        else
-            fail(document);
-        document.staged.Drop();
-    }
-    if (!platform::SyncTogether::syncNow())
-        std::ranges::for_each(placed, [&](Finished* document) { fail(*document); });
-    std::erase_if(m_finished, [this](Finished& document) {
-        if (!WriteResult(document)) return false;
-        document.claim.End();
-        return true;
-    });
-}
-
-bool CSOAPEngine::WriteResult(const Finished& document) {
-    try {
-        m_database->UpdateDocumentStatus(document.task.id, document.status, document.errorCode,
-                                         document.message);
-        return true;
-    } catch (const std::exception& error) {
-        logger.error("the result of task ", document.task.id,
-                     " waits for the database: ", database::ErrorText(error));
-        return false;
-    }
 }
 
 // The service that hands the hash values over pads them itself.

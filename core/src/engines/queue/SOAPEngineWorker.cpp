@@ -14,8 +14,9 @@ CSOAPEngineWorker::CSOAPEngineWorker(CSOAPEngine& engine, const CSOAPNodeDescrip
     : m_engine(engine), m_pause(settings.GetPriority()), m_batchSize(settings.GetBatchSize()) {}
 
 void CSOAPEngineWorker::run() {
+    platform::SyncTogether together;  // one sync for many documents
     int failures = 0;
-    while (waitWhilePaused()) {
+    while (failures < mostFailures && waitWhilePaused()) {
         bool more = false;
         try {
             more = Pass();
@@ -23,33 +24,32 @@ void CSOAPEngineWorker::run() {
         } catch (const std::exception& error) {
             const std::string reason = database::ErrorText(error);
             logger.error("pass ", ++failures, " failed: ", reason);
-            if (failures == mostFailures) {
+            if (failures < mostFailures)
+                Sleep(failures * secondsForFailure);
+            else
                 m_engine.Abort(cordelapi::text::fromBytes(reason));
-                return;
-            }
-            Sleep(failures * secondsForFailure);
         }
         if (!more) Sleep(m_pause);
     }
+    m_engine.FinishDocuments();
 }
 
 void CSOAPEngineWorker::Sleep(int seconds) {
     for (int i = 0; i < seconds && sleepFor(second); ++i) m_engine.UpdateEngineLastRunTimeIfDue();
 }
 
+// True when more tasks are waiting.
 bool CSOAPEngineWorker::Pass() {
     m_engine.UpdateEngineLastRunTimeIfDue();
-    // Signed documents are made safe together: one sync for many.
-    platform::SyncTogether together;
-    m_engine.FinishDocuments();
-    if (m_engine.GetState() != EngineRunning) return false;
-    const auto tasks = m_engine.NextTasks(m_batchSize);
+    const auto isRunning = [this] { return m_engine.GetState() == EngineRunning; };
+    const auto tasks = isRunning() ? m_engine.NextTasks(m_batchSize) : std::vector<QueueTask>();
     int taken = 0;
     for (const QueueTask& task : tasks) {
-        if (m_engine.GetState() != EngineRunning) break;
+        if (!isRunning()) break;
         taken += m_engine.SignDocument(task);
         m_engine.UpdateEngineLastRunTimeIfDue();
     }
-    m_engine.FinishDocuments();
-    return taken > 0 && int(tasks.size()) >= m_batchSize;
+    const bool more = isRunning() && taken > 0 && int(tasks.size()) >= m_batchSize;
+    if (!more) m_engine.FinishDocuments();
+    return more;
 }

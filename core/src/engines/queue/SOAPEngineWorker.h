@@ -14,10 +14,9 @@ public:
     CSOAPEngineWorker(CSOAPEngine& engine, const CSOAPNodeDescriptor& settings);
     ~CSOAPEngineWorker() override { stop(); }
 
-    bool Pass();  // true when more may be waiting
-
 private:
     void run() override;
+    bool Pass();
     void Sleep(int seconds);
 
     CSOAPEngine& m_engine;

@@ -2,9 +2,9 @@
 
 #include "platform/Files.h"
 
-// Says that this server works on a task: a hidden file in the spool folder, locked while the process lives.
-// By it others tell a task in work from one whose server was killed, and whether its document was signed
-// already.
+// Says that this server works on a task: a hidden file beside the document, locked while the process lives. By
+// it others tell a task in work from one whose server was killed. A second name for the signed copy then tells
+// whether it has reached its place.
 class TaskClaim {
 public:
     TaskClaim() = default;
@@ -16,16 +16,16 @@ public:
     static bool Exists(const platform::Path& folder, long long task);
     explicit operator bool() const { return m_ours; }  // false: another server is at work
 
-    // Before a signed copy takes its place in the folder.
-    bool Announce(const platform::Path& copy, const platform::Path& target);
-    // Whether an earlier owner has got as far as that.
-    bool HasSignedDocument() const;
+    // Before the signed copy takes the place of the document.
+    bool Announce(const platform::Path& copy);
+    // Whether it did, for an earlier owner.
+    bool HasSigned(const platform::Path& document) const;
 
     // The row of the task says what became of it.
     void End();
 
 private:
-    platform::Path m_file;
+    platform::Path m_file, m_signed;
     int m_fd = -1;
     bool m_ours = false;
 };

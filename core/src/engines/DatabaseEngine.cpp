@@ -1,0 +1,86 @@
+#include "core/src/engines/DatabaseEngine.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "apiext/src/Text.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/database/Database.h"
+#include "platform/Log.h"
+
+namespace text = cordelapi::text;
+
+namespace {
+
+const platform::Logger logger("Quillmark.DatabaseEngine");
+
+// How long a signed document may wait for others that are made safe and reported together with it.
+constexpr std::chrono::seconds longestUnfinished{1};
+
+}
+
+void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
+    SignResultDescriptor& result = document.result;
+    const wxString source = task.document.getSourcefile();
+    const platform::Path file = task.document.getSourcePath();
+    if (document.claim.HasSigned(file)) {
+        logger.info(file.native(), " was signed before the server ended");
+        result.result = Signed;
+        return;
+    }
+    // Two tasks for one document: the second signs what the first has made of it.
+    if (std::ranges::any_of(m_finished, [&](const Document& other) { return other.staged.source == source; }))
+        FinishDocuments();
+    try {
+        SignStaged(&task, &result, document.staged);
+    } catch (const std::exception& error) {  // such as a file larger than the memory
+        logger.error(file.native(), ": ", error.what());
+        GetCore()->LogEvent(event::Error, event::Signature, source, CMsg::Text(10289));
+        result.result = Failed;
+    }
+    if (result.result != LeftInPlace && !IsSigned(result) && result.message.empty())
+        result.message = CMsg::Text(10289);
+    if (task.converted) ::unlink(task.document.getSourcePath().c_str());
+    if (document.staged && !document.claim.Announce(document.staged.copy))
+        logger.debug(file.native(), " would be signed again after a crash: ", std::strerror(errno));
+}
+
+void DatabaseEngine::Add(Document document) {
+    m_finished.push_back(std::move(document));
+    if (Clock::now() >= m_written + longestUnfinished) FinishDocuments();
+}
+
+void DatabaseEngine::FinishDocuments() {
+    m_written = Clock::now();
+    if (m_finished.empty()) return;
+    const auto fail = [](Document* document) {
+        if (document->result.result == LeftInPlace) return;  // stopped before it was its turn
+        document->result.result = Failed;
+        document->result.message = CMsg::Text(10365);
+    };
+    // A signed copy replaces its source, so it must be whole on the disk before.
+    const bool whole = platform::SyncTogether::syncNow();
+    std::vector<Document*> placed;
+    for (Document& document : m_finished) {
+        if (!document.staged) continue;
+        if (whole && Place(document.staged, &document.result) == EngineSuccess)
+            placed.push_back(&document);
+        else
+            fail(&document);
+        document.staged.Drop();
+    }
+    if (!platform::SyncTogether::syncNow()) std::ranges::for_each(placed, fail);
+    std::erase_if(m_finished, [](Document& document) {
+        try {
+            document.report(document.result);
+            document.claim.End();
+            return true;
+        } catch (const std::exception& error) {
+            logger.error("a result waits for the database: ", database::ErrorText(error));
+            return false;
+        }
+    });
+}

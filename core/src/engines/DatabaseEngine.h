@@ -1,0 +1,37 @@
+#pragma once
+
+#include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/TaskClaim.h"
+#include "core/src/engines/TaskDescriptor.h"
+
+// What engines have in common whose documents are named by the rows of a database: each is signed in its
+// place, once, and its row told what became of it, also when the database is away or the server is killed
+// meanwhile.
+class DatabaseEngine : public CBaseEngine {
+public:
+    // Brings signed documents into their places and results into their rows. What the database doesn't take
+    // is kept for the next time.
+    void FinishDocuments();
+
+protected:
+    // Of a task whose row doesn't tell its result yet.
+    struct Document {
+        TaskClaim claim;
+        SignResultDescriptor result{};
+        std::function<void(const SignResultDescriptor&)> report{};  // into the row; throws when that fails
+        StagedDocument staged{};
+    };
+
+    static bool IsSigned(const SignResultDescriptor& result) {
+        return result.result == Signed || result.result == SignedWithFile;
+    }
+    // Unless that was done before the server was killed.
+    void SignInPlace(CTaskDescriptor& task, Document& document);
+    // Its turn to be placed and reported comes soon.
+    void Add(Document document);
+
+private:
+    using Clock = std::chrono::steady_clock;
+    std::vector<Document> m_finished;
+    Clock::time_point m_written{};
+};

@@ -1,0 +1,66 @@
+#include "core/src/engines/TaskClaim.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+using platform::Path;
+
+namespace {
+
+// Those that nobody needs any more go with the other left-overs of this ending.
+Path FileOf(const Path& folder, long long task, const char* kind = "") {
+    return folder / (".task-" + std::to_string(task) + kind + ".processing");
+}
+
+bool WasDeleted(int fd) {
+    struct stat facts;
+    return ::fstat(fd, &facts) == 0 && facts.st_nlink == 0;
+}
+
+}
+
+TaskClaim::TaskClaim(const Path& folder, long long task)
+    : m_file(FileOf(folder, task)), m_signed(FileOf(folder, task, "-signed")) {
+    do {
+        if (m_fd >= 0) ::close(m_fd);
+        m_fd = ::open(m_file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0666);
+        // Where nothing can be written, signing will say so.
+        m_ours = m_fd < 0 ? !platform::fileFacts(m_file)
+                          : ::flock(m_fd, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+    } while (m_ours && m_fd >= 0 && WasDeleted(m_fd));  // by its last owner, just now
+}
+
+TaskClaim& TaskClaim::operator=(TaskClaim&& other) noexcept {
+    std::swap(m_file, other.m_file);
+    std::swap(m_signed, other.m_signed);
+    std::swap(m_fd, other.m_fd);
+    std::swap(m_ours, other.m_ours);
+    return *this;
+}
+
+TaskClaim::~TaskClaim() {
+    if (m_fd >= 0) ::close(m_fd);
+}
+
+bool TaskClaim::Exists(const Path& folder, long long task) {
+    return platform::fileFacts(FileOf(folder, task)).has_value();
+}
+
+bool TaskClaim::Announce(const Path& copy) {
+    ::unlink(m_signed.c_str());
+    return ::link(copy.c_str(), m_signed.c_str()) == 0;
+}
+
+bool TaskClaim::HasSigned(const Path& document) const {
+    return platform::fileFacts(m_signed) && platform::isSameFile(m_signed, document);
+}
+
+void TaskClaim::End() {
+    ::unlink(m_signed.c_str());
+    ::unlink(m_file.c_str());
+    m_ours = false;
+}

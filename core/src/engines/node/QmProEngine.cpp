@@ -1,0 +1,188 @@
+#include "core/src/engines/node/QmProEngine.h"
+
+#include "apiext/src/Text.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "platform/Log.h"
+
+namespace text = cordelapi::text;
+using database::Integer;
+using database::Text;
+
+namespace {
+
+const platform::Logger logger("Quillmark.QmProEngine");
+
+enum TaskStatus { Waiting = 1, TaskSigned = 3, TaskFailed = 4 };
+
+}
+
+CQmProEngine::CQmProEngine() = default;
+
+CQmProEngine::~CQmProEngine() {
+    m_worker.reset();
+    if (m_database) UpdateEngineStatus(Ended);
+}
+
+wxString CQmProEngine::GetEngineName() {
+    return CMsg::Text(10082);
+}
+
+void CQmProEngine::Log(event::Severity severity, event::Module module, const wxString& message) {
+    GetCore()->LogEvent(severity, module, message);
+}
+
+int CQmProEngine::Initialize(QuillmarkCore* core) {
+    const int result = CBaseEngine::Initialize(core);
+    m_settings = GetConfig()->GetQMProDescriptor();
+    auto connection = std::make_unique<database::Connection>(m_settings->GetDSN(), m_settings->GetUser(),
+                                                             m_settings->GetPassword());
+    try {
+        connection->Open();
+    } catch (const std::exception& error) {
+        logger.error("got ", database::ErrorText(error));
+        Log(event::Error, event::Configuration, CMsg::Text(10111));
+        return EngineMisconfigured;
+    }
+    m_database = std::move(connection);
+    Log(event::Success, event::BaseApplication, CMsg::Text(10110));
+    if (!RetrieveSiteId() || !RetrieveNodeId()) {
+        Log(event::Error, event::Configuration, CMsg::Text(10312));
+        return result;  // it can't be started
+    }
+    InitQueueList();
+    m_worker = std::make_unique<CQmProEngineWorker>(*this);
+    Log(event::Success, event::Configuration, CMsg::Text(10081));
+    UpdateEngineStatus(Stopped);
+    return EngineSuccess;
+}
+
+bool CQmProEngine::RetrieveSiteId() {
+    return Retrieve("SELECT name FROM sites WHERE id = :id", m_settings->GetSiteId(),
+                    [](const soci::row& row) { return CMsg::Format(10090, Text(row, "name")); });
+}
+
+bool CQmProEngine::RetrieveNodeId() {
+    return Retrieve(
+        "SELECT name, comment FROM engines WHERE id = :id", m_settings->GetNodeId(),
+        [](const soci::row& row) { return CMsg::Format(10245, Text(row, "name"), Text(row, "comment")); });
+}
+
+// Whether there is such a row, and it has a name.
+bool CQmProEngine::Retrieve(const char* statement, int id, wxString (*announce)(const soci::row&)) {
+    wxString announcement;
+    try {
+        m_database->Query(statement, {id}, [&](const soci::row& row) {
+            if (row.get_indicator("name") != soci::i_null) announcement = announce(row);
+        });
+    } catch (const std::exception& error) {
+        logger.error("got ", database::ErrorText(error));
+        Log(event::Error, event::BaseApplication, CMsg::Text(10108));
+    }
+    if (!announcement.empty()) Log(event::Success, event::BaseApplication, announcement);
+    return !announcement.empty();
+}
+
+// Their names are only told to people.
+void CQmProEngine::InitQueueList() {
+    try {
+        m_database->Query("SELECT id, name, comment FROM queues", {}, [this](const soci::row& row) {
+            m_queues.emplace(Integer(row, "id"), Text(row, "name") + "(" + Text(row, "comment") + ")");
+        });
+        Log(event::Success, event::BaseApplication, CMsg::Text(10234));
+    } catch (const std::exception& error) {
+        logger.error("got ", database::ErrorText(error));
+        Log(event::Error, event::BaseApplication, CMsg::Text(10233));
+    }
+}
+
+wxString CQmProEngine::GetQueueName(long long queue) const {
+    const auto found = m_queues.find(queue);
+    return found == m_queues.end() ? wxString("<unknown>") : found->second;
+}
+
+int CQmProEngine::Start(bool silent, const wxString& pin) {
+    const int result = CBaseEngine::Start(silent, pin);
+    if (result != EngineSuccess) return result;
+    if (!m_worker) {
+        CBaseEngine::Stop();
+        UpdateEngineStatus(Stopped);
+        return EngineUnsupported;
+    }
+    UpdateEngineStatus(Running);
+    m_worker->start();
+    return result;
+}
+
+// The worker looks at the state of the engine before each task.
+int CQmProEngine::Pause() {
+    UpdateEngineStatus(Paused);
+    return CBaseEngine::Pause();
+}
+
+int CQmProEngine::Resume() {
+    UpdateEngineStatus(Running);
+    return CBaseEngine::Resume();
+}
+
+int CQmProEngine::Stop() {
+    const int result = CBaseEngine::Stop();
+    if (m_worker) m_worker->stop();
+    if (m_database) UpdateEngineStatus(Stopped);
+    return result;
+}
+
+void CQmProEngine::UpdateEngineStatus(NodeStatus status) {
+    try {
+        m_database->Execute("UPDATE engines SET statusid = :status WHERE id = :id",
+                            {status, m_settings->GetNodeId()});
+    } catch (const std::exception& error) {
+        logger.error("the node's status was not written: ", database::ErrorText(error));
+    }
+}
+
+void CQmProEngine::SignTasks() {
+    platform::SyncTogether together;
+    FinishDocuments();
+    if (GetState() != EngineRunning) return;
+    for (const Task& task : SelectTasks()) {
+        if (GetState() != EngineRunning) break;
+        SignDocument(task);
+    }
+    FinishDocuments();
+}
+
+std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
+    std::vector<Task> tasks;
+    try {
+        m_database->Query(
+            "SELECT id, queueid, filename FROM tasks WHERE engineid = :engine AND statusid = :status",
+            {m_settings->GetNodeId(), Waiting}, [&](const soci::row& row) {
+                tasks.push_back(
+                    {Integer(row, "id"), Integer(row, "queueid"), text::path(Text(row, "filename"))});
+            });
+        m_isAway = false;
+    } catch (const std::exception& error) {
+        logger.error("got ", database::ErrorText(error));
+        if (!std::exchange(m_isAway, true)) Log(event::Error, event::BaseApplication, CMsg::Text(10108));
+    }
+    return tasks;
+}
+
+void CQmProEngine::SignDocument(const Task& row) {
+    Document document{TaskClaim(row.file.parent_path(), row.id)};
+    if (!document.claim) return;
+    CTaskDescriptor task;
+    task.document.processFile(row.file);
+    const wxString file = task.document.getSourcefile();
+    GetCore()->LogEvent(event::Success, event::Signature, file,
+                        CMsg::Format(10243, GetQueueName(row.queue), int(row.id)));
+    SignInPlace(task, document);
+    document.report = [this, id = row.id](const SignResultDescriptor& result) {
+        if (result.result == LeftInPlace) return;
+        m_database->Execute("UPDATE tasks SET statusid = :status WHERE id = :id",
+                            {IsSigned(result) ? TaskSigned : TaskFailed, id});
+    };
+    Add(std::move(document));
+}
