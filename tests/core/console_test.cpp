@@ -5,7 +5,9 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
 #include "core/src/remoteconn/CmdProcessor.h"
+#include "core/src/remotesign/RemoteSignRecords.h"
 #include "tests/core/CoreFixture.h"
+#include "tests/lab/Background.h"
 #include "tests/lab/Server.h"
 
 namespace fs = std::filesystem;
@@ -27,7 +29,11 @@ protected:
         CMsg::m_iLanguage = 0;
         fs::create_directory(m_home / "in");
         fs::create_directory(m_home / "backup");
-        StartApp("<operationmode>NETWORK</operationmode><language>ENGLISH</language>");
+        StartApp(
+            "<operationmode>NETWORK</operationmode><language>ENGLISH</"
+            "language><remoteconnector><activated>true"
+            "</activated><port>" +
+            std::to_string(lab::freePort()) + "</port></remoteconnector>");
         auto& config = Settings(*m_core);
         config.GetRemoteConnDescriptor()->SetUsers({{"Ada", "Secret"}});
         m_processor.emplace(*m_core);
@@ -48,16 +54,15 @@ protected:
         return list.substr(start, 40);
     }
     // What START reads anew.
-    void StoreConfig(const std::string& more = "") {
+    void StoreConfig(const std::string& more = "", const std::string& signature = "") {
         const std::string in = m_home / "in", backup = m_home / "backup";
         const std::string text =
             "<configuration><core><operationmode>NETWORK</operationmode><language>ENGLISH</language>"
             "<cspmode>WINDOWS_CERTSTORE</cspmode><remoteconnector><users><user-account><name>Ada</name>"
             "<password>Secret</password></user-account></users></remoteconnector><signature><mapping>"
-            "<pdf>PDF_SIG</pdf><binary>SMIME_DETACHED</binary></mapping></signature></core><networkengine>"
-            "<basedir>" +
-            in + "</basedir><backupdir>" + backup + "</backupdir>" + more +
-            "</networkengine></configuration>";
+            "<pdf>PDF_SIG</pdf><binary>SMIME_DETACHED</binary></mapping>" +
+            signature + "</signature></core><networkengine><basedir>" + in + "</basedir><backupdir>" +
+            backup + "</backupdir>" + more + "</networkengine></configuration>";
         lab::writeFile(m_home / "config2.xml", platform::bytesOf(text));
     }
 
@@ -182,4 +187,54 @@ TEST_F(Console, ShowsCertificatesAsItsClientsAreConfigured) {
     EXPECT_THAT(Ask("GETCERTS"), EndsWith("\r\n CERTIFICATE-LIST-END\r\n"));
     config.SetDisplayQualifiedCertsOnly(true);
     EXPECT_EQ(Ask("GETCERTS"), "501 \t UNKNOWN\r\n");
+}
+
+// The keys lie at a remote signing service, whose signer may have to confirm.
+TEST_F(Console, SelectsAndSignsWithRemoteCertificates) {
+    for (const char* signer : {"", "wait"}) {
+        lab::Background gateway("gateway.py", {lab::get().file(""), m_home / "requests", signer});
+        const std::string port = std::to_string(gateway.port());
+        StoreConfig(
+            "", "<remotesignature><activated>true</activated><serviceendpoint><host>127.0.0.1</host><port>" +
+                    port +
+                    "</port></serviceendpoint><account><username>user</username>"
+                    "<password>secret</password></account></remotesignature>");
+        m_core->LoadConfig(true);
+        m_core->SetUseRemoteSign(true);
+        lab::writeFile(m_home / "in/a.pdf", platform::bytesOf(lab::onePagePdf("a")));
+        Logon();
+        EXPECT_THAT(Ask("START"), StartsWith("302"));
+        const std::string rsa = FingerprintOf("Test Signer RSA");
+        EXPECT_THAT(Ask("GETCERTS"), HasSubstr("\r\n4711|" + rsa + "|Test Signer RSA|"));
+        EXPECT_THAT(Ask("SELECTCERT 00"), StartsWith("300"));
+        EXPECT_THAT(Ask("SELECTCERT " + rsa), StartsWith("100"));
+        EXPECT_THAT(Ask("SIGNERCERT"), HasSubstr("\r\n4711|" + rsa));
+        EXPECT_THAT(Ask("START"), StartsWith("100"));
+        if (*signer) {
+            EXPECT_THAT(Ask("SIGN a.pdf"), HasSubstr("PLEASE REPEAT THE COMMAND LATER"));
+            Ask("SIGN a.pdf");
+        }
+        EXPECT_THAT(Ask("SIGN a.pdf"), StartsWith("100"));
+        EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "in/a.pdf"));
+        Ask("STOP");
+        m_core->SetRemoteSignCertInfo(nullptr);
+    }
+}
+
+TEST_F(Console, NobodySelectsCertificatesWhereTasksNameTheirSigner) {
+    lab::Background gateway("gateway.py", {lab::get().file(""), m_home / "requests"});
+    Logon();
+    auto& config = Settings(*m_core);
+    config.SetOperationMode(Quillmark::Configuration::CConfiguration::SOAP);
+    auto* remote = config.GetRemoteSignDescriptor();
+    remote->SetActivated(true);
+    remote->SetNoCertSelection(true);
+    remote->SetPortA(gateway.port());
+    EXPECT_THAT(
+        Ask("GETCERTS"),
+        MatchesRegex("100 \t SUCCESS\r\n1 CERTIFICATES AVAILABLE\r\n1\\|F{32}\\|(Remotesign subject "
+                     "\\(\\? @ SIGNME\\)\\|){2}(Remotesign issuer \\(SIGNME\\)\\|){2}64\\|[0-9.: ]+\\|"
+                     "[0-9.: ]+\r\n CERTIFICATE-LIST-END\r\n"));
+    EXPECT_EQ(Ask("SELECTCERT any"), "100 \t SUCCESS\r\nTHERE IS NO CERTIFICATE SELECTION NECESSARY\r\n");
+    EXPECT_TRUE(m_core->GetRemoteSignCertInfo()->IsQualified());
 }

@@ -58,7 +58,8 @@ def pem(name):
 
 certificate = (f"<certid>C1</certid><certtype>QUALFIED</certtype><subject>J&#252;rgen M\xfcller</subject>"
                f"<serialnum>4711</serialnum><validfrom>2020-01-01T00:00:00</validfrom>"
-               f"<validto>2030-12-31T00:00:00</validto><rawdata>{b64(pem('rsa'))}</rawdata>")
+               f"<validto>2030-12-31T00:00:00</validto>"
+               f"<fingerprint_sha1>{hashlib.sha1(pem('rsa')).hexdigest()}</fingerprint_sha1><rawdata>{b64(pem('rsa'))}</rawdata>")
 proven = certificate + f"<x509crldata>{b64(open(f'{lab}/ca.crl', 'rb').read())}</x509crldata>"
 
 

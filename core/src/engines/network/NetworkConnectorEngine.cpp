@@ -77,10 +77,14 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
     if (document.getSource().writer() == platform::Writer::some) return unavailable(10166);
 
     if (settings->IsBackupDocuments()) filing::Backup(*GetCore(), document);
-    const int answer = Sign(&task, result);
+    const int answer = IsRemoteSigning() ? SignRemote(&task, result) : Sign(&task, result);
     if (task.converted) ::unlink(document.getSourcePath().c_str());
     // The session ended before this document's turn came.
     if (answer == EngineNotRunning && result->result == LeftInPlace)
         return refuse(answer, "CRYPTO SESSION INVALID");
+    if (answer == EngineSuccess && result->signedFile.empty()) {
+        result->message = "THE SIGNER HAS NOT CONFIRMED YET, PLEASE REPEAT THE COMMAND LATER";
+        return EngineNotRunning;
+    }
     return answer;
 }
