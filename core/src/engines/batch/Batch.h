@@ -8,6 +8,9 @@
 #include "core/src/engines/StagedDocument.h"
 #include "platform/SourceFile.h"
 
+// In any case: ".pdf"
+bool HasExtension(const platform::Path& file, const char* extension);
+
 struct BatchDocument {
     // What becomes of its source when the batch is filed.
     enum Fate : char { Rejected = 'r', Delivered = 'd', Kept = 'k' };

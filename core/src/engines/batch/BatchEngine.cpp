@@ -18,10 +18,10 @@ const platform::Logger logger("Quillmark.CBatchEngine");
 constexpr std::chrono::seconds untouched{10};  // a file whose writer the system doesn't show
 constexpr std::chrono::milliseconds shortestPause{100};
 
-bool HasExtension(const Path& file, const char* extension) {
-    return text::fromBytes(file.extension().native()).IsSameAs(extension, false);
 }
 
+bool HasExtension(const Path& file, const char* extension) {
+    return text::fromBytes(file.extension().native()).IsSameAs(extension, false);
 }
 
 class CBatchEngine::Worker : public platform::Worker {
@@ -53,7 +53,7 @@ int CBatchEngine::Initialize(QuillmarkCore* core) {
     m_task.document.setErrordir(text::fromPath(m_kind.error.native()));
     m_task.document.setBackupdir(text::fromPath(m_kind.backup.native()));
     m_isInPlace = platform::isSameFile(m_kind.input, m_kind.output);
-    if (HasFolders(true)) return result;
+    if (HasFolders(true) && !RepeatsItself()) return result;
     core->LogEvent(event::Error, event::Configuration, CMsg::Text(10094));
     return EngineMisconfigured;
 }
@@ -70,9 +70,25 @@ bool CBatchEngine::HasFolders(bool tell) {
     return found;
 }
 
+// Index files that end where they arrive would be read again and again.
+bool CBatchEngine::RepeatsItself() {
+    const std::pair<Path, unsigned> ends[] = {{m_kind.indexOutput, 10408}, {m_kind.indexError, 10409}};
+    bool repeats = false;
+    for (const auto& [folder, complaint] : ends) {
+        if (!platform::isSameFile(folder, m_kind.indexInput)) continue;
+        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(complaint));
+        repeats = true;
+    }
+    return repeats;
+}
+
 int CBatchEngine::Start(bool silent, const wxString& pin) {
     m_worker.reset();
     m_incompleteSince.clear();
+    if (IsRemoteSigning()) {
+        logger.error("batches of capture systems can't be signed by a remote signing service");
+        return EngineMisconfigured;
+    }
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
     m_worker =
@@ -111,17 +127,21 @@ void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
     FinishInterrupted();
     Prepare();
     std::erase_if(m_incompleteSince, [](const auto& entry) { return !platform::fileFacts(entry.first); });
-    const auto isIndex = [this](const std::filesystem::directory_entry& entry) {
-        return HasExtension(entry.path(), m_kind.indexExtension);
-    };
-    for (const Path& file : platform::listFolder(m_kind.indexInput, platform::Listing::files, 0, isIndex)) {
-        if (!goesOn() || GetState() == EngineStopped) return;
+    for (const Path& file : FilesIn(m_kind.indexInput, m_kind.indexExtension)) {
+        // A batch that could not be filed to its end goes first.
+        if (!goesOn() || GetState() == EngineStopped || platform::fileFacts(m_record)) return;
         try {
             ProcessIndex(file);
         } catch (const std::exception& error) {  // such as a file larger than the memory
             logger.error(file.native(), " stays: ", error.what());
         }
     }
+}
+
+std::vector<Path> CBatchEngine::FilesIn(const Path& folder, const char* extension) {
+    return platform::listFolder(
+        folder, platform::Listing::files, 0,
+        [&](const std::filesystem::directory_entry& entry) { return HasExtension(entry.path(), extension); });
 }
 
 void CBatchEngine::ProcessIndex(const Path& file) {
@@ -131,18 +151,18 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     batch.index = file;
     batch.indexFacts = index.opened();
     const Index read = Read(index, batch);
-    if (read == Index::Nothing || (read == Index::Whole && !IsWhole(batch))) return;
+    const bool isInvalid = read == Index::Invalid;
+    if (read == Index::Nothing || !IsDue(batch, !isInvalid)) return;
     m_incompleteSince.erase(file);
 
-    const bool isInvalid = read == Index::Invalid;
     if (!isInvalid && ProcessBatch(batch) != Rejected) return;
     if (isInvalid || m_kind.module == event::XmlCapture) Log(event::Error, batch, CMsg::Text(10413));
     if (isInvalid) FileIndex(batch);
 }
 
-// A batch whose documents are still on their way is left alone for a while; then what is missing has failed.
-bool CBatchEngine::IsWhole(const Batch& batch) {
-    bool isWhole = true;
+// A batch is left alone for a while when its documents are still on their way, or its index makes no sense:
+// some clients close a file between two parts. Then what is missing has failed.
+bool CBatchEngine::IsDue(const Batch& batch, bool isWhole) {
     for (const BatchDocument& document : batch.documents) {
         const platform::SourceFile source = Open(document.file);
         if (source && !m_busy.isBusy(source)) continue;

@@ -84,6 +84,7 @@ protected:
     // For the destructors of derived engines: the worker uses them to the end.
     void EndWork();
     const Settings& GetSettings() const { return m_kind; }
+    static std::vector<platform::Path> FilesIn(const platform::Path& folder, const char* extension);
     bool IsBusy(const platform::SourceFile& file) { return m_busy.isBusy(file); }
 
     std::chrono::seconds m_patience{10};  // with documents that are missing or still being written
@@ -94,8 +95,9 @@ private:
     enum class Turn { Done, Failed, Refused, Later };
 
     bool HasFolders(bool tell);
+    bool RepeatsItself();
     void ProcessIndex(const platform::Path& file);
-    bool IsWhole(const Batch& batch);
+    bool IsDue(const Batch& batch, bool isWhole);
 
     Outcome ProcessBatch(Batch& batch);
     Outcome SignBatch(Batch& batch);

@@ -143,13 +143,14 @@ void CBatchEngine::FileIndex(const Batch& batch) {
 std::vector<Path> CBatchEngine::IndexFiles(const Path& index) const {
     std::vector<Path> files{index};
     if (!m_kind.hasCompanions) return files;
-    const wxString wanted = text::fromBytes(Path(index).replace_extension(".dtd").filename().native());
-    for (const Path& file : platform::listFolder(
-             m_kind.indexInput, platform::Listing::files, 0,
-             [&](const std::filesystem::directory_entry& entry) {
-                 return text::fromBytes(entry.path().filename().native()).IsSameAs(wanted, false);
-             }))
-        files.push_back(file);
+    const Path sameCase = Path(index).replace_extension(".dtd");
+    const Path lower = text::path(text::fromBytes(sameCase.filename().native()).Lower());
+    for (const Path& companion :
+         {sameCase, Path(index).replace_extension(".DTD"), index.parent_path() / lower}) {
+        if (!platform::fileFacts(companion)) continue;
+        files.push_back(companion);
+        break;
+    }
     return files;
 }
 

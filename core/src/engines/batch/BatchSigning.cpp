@@ -19,10 +19,6 @@ namespace {
 
 const platform::Logger logger("Quillmark.CBatchEngine");
 
-bool IsPdf(const Path& file) {
-    return text::fromBytes(file.extension().native()).IsSameAs(".pdf", false);
-}
-
 }
 
 CBatchEngine::Outcome CBatchEngine::ProcessBatch(Batch& batch) {
@@ -48,7 +44,7 @@ void CBatchEngine::SelectForReview(Batch& batch) {
     const Sampling& sampling = m_kind.sampling;
     std::vector<BatchDocument*> choice;
     for (BatchDocument& document : batch.documents)
-        if (!sampling.onlyPdfs || IsPdf(document.file)) choice.push_back(&document);
+        if (!sampling.onlyPdfs || HasExtension(document.file, ".pdf")) choice.push_back(&document);
     if (!sampling.active || batch.documents.empty()) return;
 
     for (BatchDocument* document : choice) document->selected = IsSampled(sampling.probability);
@@ -104,7 +100,7 @@ bool CBatchEngine::Review(const Batch& batch, BatchDocument& document) {
     request.operatorName = batch.operatorName;
     request.batchSize = batch.size;
     request.index = int(&document - batch.documents.data());
-    request.builtInView = sampling.pdfViewer && IsPdf(document.file);
+    request.builtInView = sampling.pdfViewer && HasExtension(document.file, ".pdf");
     request.viewer = sampling.pdfViewer.value_or(0);
     const bool endsBatch = m_kind.rejectsBatch && !sampling.refusalStopsServer;
     document.reviewed = true;

@@ -81,13 +81,10 @@ void CKofaxEngine::Prepare() {
     const auto now = std::chrono::steady_clock::now();
     if (now < m_next) return;
     m_next = now + std::chrono::seconds(m_settings->GetIdxPriority());
-    const auto isText = [](const std::filesystem::directory_entry& entry) {
-        return text::fromBytes(entry.path().extension().native()).IsSameAs(".txt", false);
-    };
     if (std::exchange(m_isFirst, false))
-        for (const Path& file : platform::listFolder(GetSettings().indexInput, platform::Listing::files))
+        for (const Path& file : FilesIn(GetSettings().indexInput, GetSettings().indexExtension))
             m_spooledBefore.insert(ContentOf(file));
-    for (const Path& file : platform::listFolder(m_indexes, platform::Listing::files, 0, isText)) {
+    for (const Path& file : FilesIn(m_indexes, GetSettings().indexExtension)) {
         try {
             ProcessIndex(file);
         } catch (const std::exception& error) {

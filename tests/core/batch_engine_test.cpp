@@ -1,0 +1,424 @@
+#include "core/src/engines/batch/BatchEngine.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "apiext/src/CertRaw.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/config/XmlHelper.h"
+#include "core/src/core/Msg.h"
+#include "core/src/engines/capturexml/CaptureXmlEngine.h"
+#include "core/src/engines/kodak/KodakEngine.h"
+#include "core/src/engines/kofax/KofaxEngine.h"
+#include "tests/core/CoreFixture.h"
+#include "tests/lab/Server.h"
+
+namespace fs = std::filesystem;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+using testing::UnorderedElementsAre;
+using Modes = CSignatureModeDescriptor;
+
+namespace {
+
+// Without a worker: the test says when it looks for batches.
+template <class Engine>
+struct Stepped : Engine {
+    std::function<void(int)> onDocument = [](int) {};
+    int documents = 0;
+
+    int Start(bool silent, const wxString& pin) override { return CBaseEngine::Start(silent, pin); }
+    void AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor*) override { onDocument(++documents); }
+    void Look() {
+        this->m_patience = {};
+        this->Scan([] { return true; });
+    }
+};
+
+struct Operator : IBaseView {
+    std::function<bool(const ReviewRequest&)> review;
+    std::vector<bool> answers;  // to questions, the last one first
+
+    explicit Operator(std::function<bool(const ReviewRequest&)> review) : review(std::move(review)) {}
+    bool ReviewDocument(const ReviewRequest& request) override { return review(request); }
+    bool Ask(const wxString&, const wxString&) override {
+        const bool answer = answers.back();
+        answers.pop_back();
+        return answer;
+    }
+    bool ConfirmAutostartRemoteCert(const CRemoteSignCertInfo&) override { return false; }
+    bool ConfirmAutostartCert(const cordelapi::core::CCertRaw&) override { return false; }
+    void RefreshState() override {}
+    void OpenPINDialog(const wxString&) override {}
+    void ClosePINDialog() override {}
+    bool OpenPacePINEnterDialog(CPINEnterItem*) override { return false; }
+    bool OpenSignPINEnterDialog(CPINEnterItem*) override { return false; }
+    void SetTitle(const wxString&) override {}
+    void SetStatusText(const wxString&) override {}
+};
+
+class BatchEngine : public Core {
+protected:
+    BatchEngine() {
+        for (const char* name : {"in", "out", "error", "backup", "index/in", "index/out", "index/error",
+                                 "index/backup", "index/spool"})
+            fs::create_directories(m_home / name);
+        m_core->LoadConfig(true);
+    }
+
+    template <class Engine>
+    void Start(Engine& engine) {
+        ASSERT_EQ(engine.Initialize(m_core.get()), EngineSuccess);
+        ASSERT_EQ(engine.Start(true, {}), EngineSuccess);
+        m_events.Take();
+    }
+    void Open() {
+        StartApp();
+        m_core->SetTimestampInstance(false);
+        m_core->SelectCertificate(std::move(m_core->GetCertificates().at(lab::p256)));
+        auto* modes = Settings(*m_core).GetSignatureMode();
+        modes->SetPDFMode(Modes::PDF_SIG);
+        modes->SetBinaryMode(Modes::SMIME_DETACHED);
+        modes->SetXMLMode(Modes::MOVE);
+    }
+    template <class Descriptor>
+    Descriptor& Folders(Descriptor& settings) {
+        const auto folder = [&](const char* name) { return wxString((m_home / name).string()); };
+        settings.SetIdxSrcDir(folder("index/in"));
+        settings.SetIdxSpoolDir(folder("index/spool"));
+        settings.SetIdxOutDir(folder("index/out"));
+        settings.SetIdxErrDir(folder("index/error"));
+        settings.SetIdxBkupDir(folder("index/backup"));
+        settings.SetDocSrcDir(folder("in/"));
+        settings.SetDocOutDir(folder("out"));
+        settings.SetDocErrDir(folder("error"));
+        settings.SetDocBkupDir(folder("backup"));
+        return settings;
+    }
+    CKofaxXmlEngineDescriptor& Xml() {
+        Open();
+        return Folders(*Settings(*m_core).GetKofaxXmlEngineDescriptor());
+    }
+    CKofaxEngineDescriptor& Kofax() {
+        Open();
+        return Folders(*Settings(*m_core).GetKofaxEngineDescriptor());
+    }
+    CKodakEngineDescriptor& Kodak() {
+        Open();
+        auto& settings = *Settings(*m_core).GetKodakEngineDescriptor();
+        settings.SetDocInDir((m_home / "in").string());
+        settings.SetDocOutDir((m_home / "out").string());
+        settings.SetDocErrorDir((m_home / "error").string());
+        settings.SetDocBackupDir((m_home / "backup").string());
+        return settings;
+    }
+
+    void Write(const std::string& name, const std::string& content) const {
+        fs::create_directories((m_home / name).parent_path());
+        lab::writeFile(m_home / name, platform::bytesOf(content));
+    }
+    void WritePdfs(const std::string& folder, std::initializer_list<const char*> names) const {
+        for (const char* name : names) Write(folder + name + ".pdf", lab::onePagePdf(name));
+    }
+    std::string Text(const std::string& name) const {
+        const auto data = platform::readFile(m_home / name);
+        return data ? std::string(data->begin(), data->end()) : "-";
+    }
+    std::vector<std::string> Files(const std::string& folder) const {
+        std::vector<std::string> found;
+        for (const auto& entry : fs::recursive_directory_iterator(m_home / folder))
+            if (entry.is_regular_file()) found.push_back(entry.path().lexically_relative(m_home / folder));
+        return found;
+    }
+    static std::string XmlIndex(const std::vector<std::string>& documents, const std::string& id = "7") {
+        std::string text = "<kfx:XMLRELEASE><kfx:KOFAXXML><kfx:BATCHCLASS ID=\"" + id + "\"><kfx:DOCUMENTS>";
+        for (const std::string& name : documents) text += "<kfx:DOCUMENT DOCID=\"" + name + "\"/>";
+        return text + "</kfx:DOCUMENTS></kfx:BATCHCLASS></kfx:KOFAXXML></kfx:XMLRELEASE>";
+    }
+    std::string KofaxEntry(const std::string& batch, int size, const std::string& name,
+                           const std::string& batchClass = "Class") const {
+        return "\"" + batchClass + "\",\"\\\",\"a\",\"" + name + "\",\"b\",\"9:00\",\"c\",\"1.2.\",\"d\",\"" +
+               batch + "\",\"e\",\"Jo\",\"f\",\"invoice\",\"g\",\"" + std::to_string(size) + "\",\"" +
+               (m_home / "in" / (name + ".pdf")).string() + "\"";
+    }
+    static std::string KodakIndex(const std::string& name, const std::string& location) {
+        return "<x name = \"Batch name\" value = \"" + name +
+               "\"/>\n<x name = \"Batch Location\" value = \"" + location + "\"/>\n";
+    }
+};
+
+}
+
+TEST(XmlHelper, FindsWhatPathsLeadTo) {
+    const struct {
+        const char *text, *path;
+        std::vector<std::string> values;
+        int error = CXmlHelper::Found;
+    } cases[] = {
+        {"<a><b x=\"1\"/><b x=\"2\"></b></a>", "/a/b/@x", {"1", "2"}},
+        {"<r><a x=1 y=\"\"><b>  word  </b></a></r>", "a//b", {"  word"}},
+        {"<a x=1>t</a>", "/a/@x", {"1"}},
+        {"<a x= >t</a>", "/a/@x", {""}},
+        {"<a x='1 2'>t</a>", "/a/@x", {"'1"}},
+        {"<d X='1'>one</d><d>two</d>", "/d/d", {"two"}},  // those without attributes first
+        {"<a><!-- <b>no</b> --><b>yes</b><!-- open <b>no</b>", "/a/b", {}, CXmlHelper::NotFound},
+        {"<a><!-- <b>no</b> --><b>yes</b></a>", "/a/b", {"yes"}},
+        {"<a><b/></a>", "/a/b", {}},
+        {"<a><b x></b></a>", "/a/b/@x", {}},
+        {"<a><b>1</b></a>", "/a/c/b", {}, CXmlHelper::NotFound},
+        {"<a><b>1</b></a>", "/a", {}, CXmlHelper::NotFound},
+        {"<a ", "/a/b", {}, CXmlHelper::NotFound},
+    };
+    for (const auto& row : cases) {
+        CXmlHelper xml(row.text);
+        EXPECT_EQ(xml.GetNodeValues(CXpathDescriptor(row.path), false), row.values) << row.text << row.path;
+        EXPECT_EQ(xml.GetError(), row.error) << row.text << row.path;
+    }
+    // Costs time in step with the text.
+    std::string many;
+    for (int i = 0; i < 200'000; ++i) many += "<b x=\"1\"/>";
+    EXPECT_EQ(CXmlHelper("<a>" + many + "</a>").CountNodes(CXpathDescriptor("/a/b")), 200'000);
+}
+
+TEST_F(BatchEngine, StopInTheMiddleLeavesEverythingAsItWas) {
+    auto& settings = Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    WritePdfs("in/", {"1", "2", "3"});
+    Write("index/in/A.XML", XmlIndex({"1", "2", "3"}));
+    Write("index/in/a.dtd", "dtd");
+    Write("out/1.pdf", "of yesterday");
+    Write("backup/other.pdf", "another");
+    Start(engine);
+
+    std::jthread stopping;
+    engine.onDocument = [&](int number) {
+        if (number == 2) {
+            stopping = std::jthread([&] { engine.Stop(); });
+            while (engine.GetState() != EngineStopped) std::this_thread::yield();
+        }
+    };
+    engine.Look();
+    stopping.join();
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10225, wxString("7"), 3, 2)));
+    EXPECT_THAT(Files("in"), UnorderedElementsAre("1.pdf", "2.pdf", "3.pdf"));
+    EXPECT_THAT(Files("out"), ElementsAre("1.pdf"));
+    EXPECT_EQ(Text("out/1.pdf"), "of yesterday");
+    EXPECT_THAT(Files("backup"), ElementsAre("other.pdf"));
+
+    // A pause holds the batch, also when the session is locked at that moment.
+    ASSERT_EQ(engine.Start(true, {}), EngineSuccess);
+    std::jthread resuming;
+    engine.onDocument = [&](int number) {
+        if (number != 4) return;
+        engine.Pause();
+        resuming = std::jthread([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            EXPECT_EQ(Files("in").size(), 3u);
+            engine.Resume();
+        });
+    };
+    engine.Look();
+    EXPECT_THAT(Files("in"), IsEmpty());
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("out/A.XML", "out/a.dtd"));
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/1.pdf"));
+    EXPECT_EQ(Files("out").size(), 3u);
+}
+
+TEST_F(BatchEngine, XmlIndexReachesOnlyTheInputFolder) {
+    auto& settings = Xml();
+    settings.SetDocsInBatchSubdir(true);
+    settings.SetBatchSubdirPrefix("B_");
+    settings.SetRemoveEmptyBachtSubdir(true);
+    settings.SetRemoveIdxFilesBySuccess(true);
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("", {"x"});
+    WritePdfs("in/B_7/sub/", {"1"});
+    const struct {
+        std::vector<std::string> documents;
+        std::string id;
+    } bad[] = {{{"../../x"}, "7"}, {{"sub/1", "../../x"}, "7"}, {{"x"}, "/../.."}, {{}, "7"}, {{""}, "7"}};
+    for (const auto& row : bad) {
+        Write("index/in/a.xml", XmlIndex(row.documents, row.id));
+        engine.Look();
+        EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10413)));
+        EXPECT_THAT(Files("index/in"), IsEmpty());
+    }
+    EXPECT_EQ(Files("index/error").size(), std::size(bad));  // none replaces another
+    EXPECT_TRUE(fs::exists(m_home / "x.pdf"));
+    EXPECT_THAT(Files("out"), IsEmpty());
+
+    Write("index/in/a.xml", XmlIndex({"sub\\1"}));
+    engine.Look();
+    EXPECT_THAT(Files("out"), ElementsAre("B_7/sub/1.pdf"));
+    EXPECT_TRUE(fs::is_empty(m_home / "in"));
+    EXPECT_THAT(Files("index/out"), IsEmpty());
+}
+
+TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
+    auto& settings = Kofax();
+    Stepped<CKofaxEngine> engine;
+    settings.SetIdxPriority(0);
+    Start(engine);
+    WritePdfs("in/", {"1", "2", "3", "4", "5"});
+    const std::string invalid = "\"Class\",\"no document\"";
+    Write("index/in/a.TXT", KofaxEntry("One", 2, "1", "../../Cl\xE4ss") + KofaxEntry("two", 2, "3") + "\r" +
+                                invalid + "\r\n\r\n" + KofaxEntry("ONE", 9, "2"));
+    engine.Look();
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
+    EXPECT_THAT(m_events.Take(),
+                Contains(CMsg::Format(10180, wxString("One"), wxString::FromUTF8("../../Cläss"), 2)));
+    const std::string rest = Text("index/in/a.TXT");
+    EXPECT_THAT(rest, testing::EndsWith("\n" + invalid + "\n"));
+    EXPECT_THAT(rest,
+                testing::StartsWith("\"Class\",\"Class\",\"{Dokument-ID}\",\"3\",\"{Stapelerstellungszeit}\","
+                                    "\"9:00\",\"{Stapelerstellungsdatum}\",\"1.2.\",\"{Stapelname}\",\"two\","
+                                    "\"{Name der Bedienungsperson}\",\"Jo\",\"{Dokumentenklassenname}\","
+                                    "\"invoice\",\"{Stapelgroesse}\",\"2\",\""));
+    EXPECT_EQ(Files("index/out").size(), 1u);
+    EXPECT_EQ(Text("index/backup/a.TXT"), Text("index/out/" + Files("index/out").front()));
+
+    Write("index/in/a.TXT", rest + KofaxEntry("Two", 2, "4"));
+    engine.Look();
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf", "3.pdf", "4.pdf"));
+    EXPECT_EQ(Text("index/in/a.TXT"), invalid + "\n");
+
+    // Spooled by a server that was killed before it could say so.
+    Write("index/in/b.txt", KofaxEntry("Three", 1, "5"));
+    Write("index/spool/before.txt",
+          KofaxBatch{{*KofaxIndexEntry::ParseLine(KofaxEntry("Three", 1, "5"))}}.text());
+    Stepped<CKofaxEngine> next;
+    Start(next);
+    next.Look();
+    EXPECT_THAT(Files("index/spool"), IsEmpty());
+    EXPECT_EQ(Files("index/out").size(), 3u);
+    EXPECT_THAT(Files("index/error"), IsEmpty());
+    EXPECT_THAT(Files("in"), IsEmpty());
+}
+
+TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
+    for (const bool rejectsBatch : {true, false}) {
+        auto& settings = Kodak();
+        settings.SetErrorStrategy(rejectsBatch ? 0 : 1);
+        const auto look = [&](const std::string& name, const fs::path& location) {
+            Stepped<CKodakEngine> engine;
+            Start(engine);
+            Write("in/batch.xml", KodakIndex(name, location));
+            engine.Look();
+            const bool stopped = engine.GetState() == EngineStopped;
+            fs::remove(m_home / "in/batch.xml");
+            return stopped;
+        };
+        Write("out/older.txt", "of yesterday");
+        Write("older.txt", "beside the folders");
+        for (const char* name : {"", "..", "B"}) {
+            WritePdfs("in/B/", {"1"});
+            WritePdfs("in/B/sub/", {"2"});
+            Write("in/B/3.pdf", "broken");
+            Write("out/B/older.pdf", "of yesterday");
+            look(name, m_home / "in/B");
+            EXPECT_TRUE(fs::is_empty(m_home / "in"));
+            EXPECT_EQ(fs::exists(m_home / "error/B/1.pdf"), rejectsBatch);
+            EXPECT_EQ(fs::exists(m_home / "out/B/sub/2.pdf"), !rejectsBatch);
+            EXPECT_EQ(Text("out/B/older.pdf"), "of yesterday");
+            EXPECT_EQ(Text("out/older.txt"), "of yesterday");
+        }
+        // "in" is no beginning of "in2".
+        WritePdfs("in2/", {"4"});
+        WritePdfs("in/C/", {"5"});
+        m_events.Take();
+        for (const char* location : {"in", "in/../in", "."}) {
+            look("x", m_home / location);
+            EXPECT_THAT(m_events.Take(),
+                        Contains(CMsg::Format(11016, wxString((m_home / location).string()))));
+        }
+        EXPECT_TRUE(fs::exists(m_home / "in/C/5.pdf"));
+        look("x", m_home / "in2");
+        EXPECT_EQ(fs::exists(m_home / "in2/4.pdf"), rejectsBatch);
+        EXPECT_EQ(fs::exists(m_home / "out/4.pdf"), !rejectsBatch);
+        if (::geteuid() == 0) {
+            WritePdfs("in2/", {"secret"});
+            ASSERT_EQ(::chown((m_home / "in2/secret.pdf").c_str(), 1, 1), 0);
+            look("x", m_home / "in2");
+            EXPECT_TRUE(fs::exists(m_home / "in2/secret.pdf"));
+            EXPECT_THAT(Files("backup"), Not(Contains("secret.pdf")));
+        }
+        for (const char* folder : {"in", "in2", "out", "error"}) {
+            fs::remove_all(m_home / folder);
+            fs::create_directory(m_home / folder);
+        }
+        EXPECT_EQ(Text("older.txt"), "beside the folders");
+    }
+}
+
+// XML files are only moved here, text files get a signature beside them.
+TEST_F(BatchEngine, EachKindGoesItsWayWithTheBatch) {
+    Kodak();
+    Stepped<CKodakEngine> engine;
+    Start(engine);
+    const auto look = [&] {
+        Write("in/B/order.xml", "<order/>");
+        Write("in/B/letter.txt", "Dear");
+        Write("in/b.xml", KodakIndex("B", m_home / "in/B"));
+        engine.Look();
+        EXPECT_TRUE(fs::is_empty(m_home / "in"));
+    };
+    look();
+    EXPECT_EQ(Text("out/B/order.xml"), "<order/>");
+    EXPECT_TRUE(lab::cmsVerifies(m_home / "out/B/letter.txt.p7s", m_home / "out/B/letter.txt"));
+    fs::remove_all(m_home / "out/B");
+
+    Write("in/B/z.pdf", "broken");
+    look();
+    EXPECT_THAT(Files("error"), UnorderedElementsAre("B/order.xml", "B/letter.txt", "B/z.pdf", "b.xml"));
+    EXPECT_FALSE(fs::exists(m_home / "out/B"));
+
+    // This one would take the place of the other's signature.
+    Write("in/B/letter.txt.p7s", "a document");
+    look();
+    EXPECT_EQ(Text("error/B/letter.txt.p7s"), "a document");
+    EXPECT_FALSE(fs::exists(m_home / "out/B"));
+}
+
+TEST_F(BatchEngine, OperatorSeesSelectedDocuments) {
+    auto& settings = Xml();
+    settings.SetReviewEnabled(true);
+    settings.SetProbability(0);
+    settings.SetReviewBeforeSign(true);
+    settings.SetErrorStrategy(CKofaxXmlEngineDescriptor::REJECT_DOCUMENT);
+    std::vector<int> seen;
+    auto view = std::make_unique<Operator>([&](const ReviewRequest& request) {
+        seen.push_back(request.index);
+        return request.index != 0;
+    });
+    Operator* person = view.get();
+    m_core->SetView(std::move(view));
+    const auto look = [&](auto& engine) {
+        Start(engine);
+        WritePdfs("in/", {"1", "2", "3"});
+        Write("index/in/a.xml", XmlIndex({"1", "2", "3"}));
+        engine.Look();
+        return std::exchange(seen, {});
+    };
+    {
+        Stepped<CCaptureXmlEngine> engine;
+        EXPECT_THAT(look(engine), ElementsAre(0, 2));  // the last one, too, although the first was refused
+        EXPECT_THAT(Files("out"), UnorderedElementsAre("2.pdf", "3.pdf"));
+        EXPECT_THAT(Files("error"), ElementsAre("1.pdf"));
+        EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10119, 2, 3, wxString("7"))));
+    }
+    // Where a refusal gives up the batch, the operator is asked: no, look again; no, sign it then.
+    settings.SetErrorStrategy(CKofaxXmlEngineDescriptor::REJECT_BATCH);
+    person->answers = {false, false, true, false};
+    Stepped<CCaptureXmlEngine> engine;
+    EXPECT_THAT(look(engine), ElementsAre(0, 0, 2));
+    EXPECT_THAT(Files("error"), ElementsAre("1.pdf"));
+    person->answers = {true};
+    Stepped<CCaptureXmlEngine> another;
+    EXPECT_THAT(look(another), ElementsAre(0));
+    EXPECT_THAT(Files("error"), Contains("3.pdf"));
+}
