@@ -185,7 +185,7 @@ TEST(XmlHelper, FindsWhatPathsLeadTo) {
 }
 
 TEST_F(BatchEngine, StopInTheMiddleLeavesEverythingAsItWas) {
-    auto& settings = Xml();
+    Xml();
     Stepped<CCaptureXmlEngine> engine;
     WritePdfs("in/", {"1", "2", "3"});
     Write("index/in/A.XML", XmlIndex({"1", "2", "3"}));
@@ -226,6 +226,36 @@ TEST_F(BatchEngine, StopInTheMiddleLeavesEverythingAsItWas) {
     EXPECT_THAT(Files("index"), UnorderedElementsAre("out/A.XML", "out/a.dtd"));
     EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/1.pdf"));
     EXPECT_EQ(Files("out").size(), 3u);
+}
+
+TEST_F(BatchEngine, StopsAfterABatchAndNotWithinOne) {
+    auto& settings = Xml();
+    settings.SetIdxPriority(0);
+    settings.SetStopAfterIndex(true);
+    Settings(*m_core).SetOperationMode(Quillmark::Configuration::CConfiguration::KOFAX_XML);
+    WritePdfs("in/", {"1"});
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    const auto waitUntil = [](auto condition) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!condition() && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+        EXPECT_TRUE(condition());
+    };
+    ASSERT_EQ(m_core->Start(true), QuillmarkCore::Success);
+    waitUntil([&] { return m_core->GetStatus() == QuillmarkCore::Stopped; });
+    EXPECT_THAT(Files("out"), ElementsAre("1.pdf"));
+
+    settings.SetStopAfterIndex(false);
+    std::vector<std::string> names;
+    for (int i = 0; i < 60; ++i) {
+        names.push_back("b" + std::to_string(i));
+        WritePdfs("in/", {names.back().c_str()});
+    }
+    Write("index/in/b.xml", XmlIndex(names));
+    ASSERT_EQ(m_core->Start(true), QuillmarkCore::Success);
+    waitUntil([&] { return Files("out").size() > 1; });  // the first hidden copy
+    m_core->Stop();
+    EXPECT_EQ(Files("out").size(), 61u);
+    EXPECT_THAT(Files("in"), IsEmpty());
 }
 
 TEST_F(BatchEngine, XmlIndexReachesOnlyTheInputFolder) {

@@ -1,6 +1,6 @@
 // 2,000 one-page PDFs dropped into a folder: the processor time that the server spends on them beside that of
 // openssl's raw signatures for the same number, and its memory at the first hundred and at the end.
-// With and without the check of each signature.
+// With and without the check of each signature, and in batches of 500 from a capture system.
 
 #include <benchmark/benchmark.h>
 #include <signal.h>
@@ -41,20 +41,36 @@ double rawSignature() {
     return seconds;
 }
 
-void folder(benchmark::State& state, const char* checks) {
-    lab::Server server({{"<checksignatures>true", std::string("<checksignatures>") + checks}});
+using Changes = std::vector<std::pair<std::string, std::string>>;
+const Changes unchecked{{"<checksignatures>true", "<checksignatures>false"}};
+const Changes batches{
+    {"FILESTORE", "KODAK"},
+    {"</configuration>",
+     "<kodak><documents><in>@HOME@/in</in><out>@HOME@/out</out><error>@HOME@/error</error></documents>"
+     "<behaviour><backupdoc>false</backupdoc><priority>1</priority></behaviour></kodak></configuration>"}};
+
+void folder(benchmark::State& state, const Changes& changes) {
+    constexpr int batchSize = 500;
+    lab::Server server(changes);
+    const auto drop = [&](int number) {
+        const std::string batch = std::to_string(number / batchSize);
+        server.drop(batch + "/" + std::to_string(10000 + number) + ".pdf", lab::onePagePdf("page"));
+        if (&changes == &batches && (number + 1) % batchSize == 0)
+            server.drop(batch + ".xml",
+                        "name = \"Batch Location\" value = \"" + (server.path("in") / batch).string() + "\"");
+    };
     server.start();  // makes the lab, whose cost is not the server's
     server.stop(SIGTERM);
     for (auto _ : state) {
         // Starting costs the same for one document as for many.
+        std::filesystem::remove(server.path("output.txt"));
         const double begin = childSeconds();
-        server.drop("first.pdf", lab::onePagePdf("page"));
         server.start();
-        if (!server.finishes()) state.SkipWithError("not started");
+        while (server.output().find("session was successfully opened") == std::string::npos)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         server.stop(SIGTERM);
         const double starting = childSeconds() - begin;
-        for (int i = 0; i < documents; ++i)
-            server.drop(std::to_string(10000 + i) + ".pdf", lab::onePagePdf("page"));
+        for (int i = 0; i < documents; ++i) drop(i);
         const double before = childSeconds();
         server.start();
         while (server.files("out").size() < 100) std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -73,6 +89,8 @@ void folder(benchmark::State& state, const char* checks) {
 }
 
 // Checking may add no more than 60 % to ms_per_document.
-BENCHMARK_CAPTURE(folder, signing, "false")->Iterations(1)->Unit(benchmark::kSecond);
-BENCHMARK_CAPTURE(folder, signing_and_checking, "true")->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(folder, signing, unchecked)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(folder, signing_and_checking, Changes())->Iterations(1)->Unit(benchmark::kSecond);
+// And batches a tenth to that.
+BENCHMARK_CAPTURE(folder, batches, batches)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_MAIN();

@@ -47,7 +47,7 @@ void CBatchEngine::EndWork() {
 int CBatchEngine::Initialize(QuillmarkCore* core) {
     const int result = CBaseEngine::Initialize(core);
     m_kind = Configure(*GetConfig());
-    m_record = text::path(core->GetAppContext()->GetSettingsHome() + "/unfinished-batch");
+    m_record = Path(text::path(core->GetAppContext()->GetSettingsHome())) / "unfinished-batch";
     m_task.document.setSourcedir(text::fromPath(m_kind.input.native()));
     m_task.document.setDestdir(text::fromPath(m_kind.output.native()));
     m_task.document.setErrordir(text::fromPath(m_kind.error.native()));

@@ -200,8 +200,7 @@ CBatchEngine::Turn CBatchEngine::Stage(CTaskDescriptor& task, BatchDocument& doc
         return Turn::Done;
     }
     if (answer != EngineSuccess) return Turn::Failed;
-    if (!signature) {  // one step of several, and there is nobody here who could answer what the next one
-                       // asks
+    if (!signature) {
         log(event::Error, 10289);
         return Turn::Failed;
     }
