@@ -9,6 +9,7 @@
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "tests/core/CoreFixture.h"
+#include "tests/lab/Background.h"
 #include "tests/lab/Server.h"
 #include "tests/lab/TaskQueue.h"
 
@@ -40,11 +41,14 @@ protected:
     ~Queue() override { CSOAPEngineWorker::second = 1s; }
 
     // With the key that auto-start finds first.
-    void Serve(bool severalServers = false) {
+    void Serve(bool severalServers = false, const std::string& signature = "") {
         const std::string config =
             "<configuration><core><operationmode>SOAP</operationmode><cspmode>WINDOWS_CERTSTORE</cspmode>"
-            "<signature><mapping><pdf>PDF_SIG</pdf><binary>SMIME_DETACHED</binary></mapping></signature>"
-            "<session><autostart><active>true</active><searchstrategy>VALID_FIRST_CERT</searchstrategy>"
+            "<signature><mapping><pdf>PDF_SIG</pdf><binary>SMIME_DETACHED</binary></mapping>" +
+            signature +
+            "</signature>"
+            "<session><autostart><active>true</active><certificate>C1</"
+            "certificate><searchstrategy>VALID_FIRST_CERT</searchstrategy>"
             "</autostart></session></core>" +
             lab::TaskQueue::settings(*s_postgres, severalServers) + "</configuration>";
         ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(config)));
@@ -238,6 +242,66 @@ TEST_F(Queue, SignsOnceWhatTheDatabaseDoesNotTakeBack) {
     Sql("DROP TRIGGER refusing ON tasks; DROP FUNCTION refuse");
     EXPECT_THAT(Result(1), StartsWith("6|0|"));
     EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
+}
+
+// The token of a task says what its signer does.
+TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const std::string page = lab::onePagePdf("page");
+    const auto add = [&](int id, const std::string& token, const std::string& batch = "") {
+        tables.add(id, std::to_string(id) + ".pdf", page,
+                   {{"token", token},
+                    {"remotesignemail", "user"},
+                    {"remotesignpwdata", "secret"},
+                    {"batchtoken", batch}});
+    };
+    const auto becomes = [&](int id, int status) {
+        const std::string expected = std::to_string(status) + "\n";
+        for (int i = 0; Row(id) != expected && i < 300; ++i) std::this_thread::sleep_for(50ms);
+        EXPECT_EQ(Row(id), expected) << id << ": " << Row(id, "remotemsg");
+    };
+    const auto answer = [&](int id, int status, const char* tan) {
+        Sql("UPDATE tasks SET remotesigntan = '" + std::string(tan) +
+            "', statusid = " + std::to_string(status) + " WHERE id = " + std::to_string(id));
+    };
+    add(1, "");
+    add(2, "wait");
+    add(3, "tan");
+    add(4, "hangup");
+    for (int item : {11, 12, 13}) add(item, "", item == 13 ? "other" : "mine");
+    Sql("UPDATE tasks SET statusid = 20 WHERE id > 10");
+    Sql("INSERT INTO tasks (id, engineid, statusid, token, batchtoken, batchsigning, remotesignlogin, "
+        "remotesignpwdata) VALUES (10, 7, 2, 'tan', 'mine', 1, 'user', 'secret')");
+    CSOAPEngineWorker::second = 100ms;
+    ASSERT_NO_FATAL_FAILURE(Serve(
+        false, "<remotesignature><activated>true</activated><serviceendpoint><port>" +
+                   std::to_string(gateway.port()) +
+                   "</port></serviceendpoint><account><username>user</username><password>secret</password>"
+                   "</account></remotesignature>"));
+    EXPECT_THAT(Sql("SELECT batchsigningsupported, isremotesignengine, remotesignconnector FROM engines"),
+                StartsWith("1|1|SIGNME."));
+    becomes(1, QueueTask::Processed);
+    becomes(2, QueueTask::Processed);
+    becomes(4, QueueTask::Failed);
+    becomes(3, QueueTask::TanNeeded);
+    answer(3, QueueTask::TanReceived, "9999");
+    becomes(3, QueueTask::NewTanNeeded);
+    EXPECT_EQ(Row(3, "remotesigntan"), "\n");
+    answer(3, QueueTask::NewTanWanted, "");
+    becomes(3, QueueTask::TanNeeded);
+    answer(3, QueueTask::TanReceived, "1234");
+    becomes(3, QueueTask::Processed);
+    // One TAN for all documents of a batch, and none of another one.
+    becomes(10, QueueTask::TanNeeded);
+    becomes(11, QueueTask::BatchWaiting);
+    answer(10, QueueTask::TanReceived, "1234");
+    becomes(10, QueueTask::Processed);
+    for (const int item : {11, 12}) becomes(item, QueueTask::BatchProcessed);
+    becomes(13, QueueTask::BatchReady);
+    for (const char* name : {"1.pdf", "2.pdf", "3.pdf", "11.pdf", "12.pdf"})
+        EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool" / name)) << name;
+    for (const char* name : {"4.pdf", "13.pdf"}) EXPECT_EQ(Text(m_home / "spool" / name), page) << name;
 }
 
 TEST_F(Queue, MakesItsOwnEngine) {

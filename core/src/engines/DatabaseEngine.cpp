@@ -22,6 +22,10 @@ constexpr std::chrono::seconds longestUnfinished{1};
 
 }
 
+bool DatabaseEngine::IsUnreported(long long task) const {
+    return std::ranges::count(m_finished, task, &Document::task) > 0;
+}
+
 void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
     SignResultDescriptor& result = document.result;
     const wxString source = task.document.getSourcefile();

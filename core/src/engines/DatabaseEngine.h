@@ -16,6 +16,7 @@ public:
 protected:
     // Of a task whose row doesn't tell its result yet.
     struct Document {
+        long long task;
         TaskClaim claim;
         SignResultDescriptor result{};
         std::function<void(const SignResultDescriptor&)> report{};  // into the row; throws when that fails
@@ -25,6 +26,8 @@ protected:
     static bool IsSigned(const SignResultDescriptor& result) {
         return result.result == Signed || result.result == SignedWithFile;
     }
+    // Its row isn't up to date, so it must not be taken for a new one.
+    bool IsUnreported(long long task) const;
     // Unless that was done before the server was killed.
     void SignInPlace(CTaskDescriptor& task, Document& document);
     // Its turn to be placed and reported comes soon.

@@ -2,9 +2,9 @@
 
 #include "platform/Files.h"
 
-// Says that this server works on a task: a hidden file beside the document, locked while the process lives. By
-// it others tell a task in work from one whose server was killed. A second name for the signed copy then tells
-// whether it has reached its place.
+// Says that this server works on a task: a hidden file beside the document, locked while the process lives.
+// By it others tell a task in work from one whose server was killed. A second name for the signed copy then
+// tells whether it has reached its place.
 class TaskClaim {
 public:
     TaskClaim() = default;

@@ -162,6 +162,7 @@ std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
                 tasks.push_back(
                     {Integer(row, "id"), Integer(row, "queueid"), text::path(Text(row, "filename"))});
             });
+        std::erase_if(tasks, [this](const Task& task) { return IsUnreported(task.id); });
         m_isAway = false;
     } catch (const std::exception& error) {
         logger.error("got ", database::ErrorText(error));
@@ -171,7 +172,7 @@ std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
 }
 
 void CQmProEngine::SignDocument(const Task& row) {
-    Document document{TaskClaim(row.file.parent_path(), row.id)};
+    Document document{row.id, TaskClaim(row.file.parent_path(), row.id)};
     if (!document.claim) return;
     CTaskDescriptor task;
     task.document.processFile(row.file);

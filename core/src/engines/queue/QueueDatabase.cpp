@@ -174,3 +174,35 @@ void QueueDatabase::UpdateDocumentStatus(long long task, int status, int result,
         "processed = :now WHERE id = :id",
         {status, Bytes(WithoutQuotes(message)), result, Now(), task});
 }
+
+void QueueDatabase::UpdateDocuStatusSetProcess(long long task, int status,
+                                               const CRemoteSignTaskDescriptor& step,
+                                               const SignResultDescriptor& result) {
+    // While a signature is awaited, only signers who confirm in an app go on with their session.
+    const bool keepsSession =
+        result.remoteState != RemoteWaiting || result.userSessionSalt.IsSameAs("userUse2FA", false);
+    const wxString salt = keepsSession ? result.userSessionSalt : wxString(),
+                   content = keepsSession ? result.userSessionContent : wxString();
+    std::string columns = "statusid = :status, remotesignprocessid = :process, remotesignprocessmode = :mode";
+    std::vector<Value> values{status, Bytes(result.processId), result.processMode};
+    const auto set = [&](const char* column, const wxString& value) {
+        columns += std::string(", ") + column + " = :" + column;
+        values.emplace_back(Bytes(value));
+    };
+    if (!result.processUrl.empty()) {
+        set("remotesignprocessurl", result.processUrl);
+        set("remotesignhashalgo", step.hashAlgorithm);
+        set("remotesignhashhexstr", step.hashValue);
+    }
+    if (!result.processUrl.empty() || !content.empty()) {
+        set("remotesignusersessionsalt", salt);
+        set("remotesignusersessioncontent", content);
+    }
+    values.emplace_back(task);
+    m_connection.Execute("UPDATE tasks SET " + columns + " WHERE id = :id", values);
+}
+
+void QueueDatabase::UpdateDocuClearTAN(long long task) {
+    m_connection.Execute("UPDATE tasks SET remotesigntan = null, remotesigntansalt = null WHERE id = :id",
+                         {task});
+}

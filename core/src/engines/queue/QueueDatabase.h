@@ -80,6 +80,10 @@ public:
     // Of several servers that try, one succeeds.
     bool UpdateDocumentStatusSave(const QueueTask& task);
     void UpdateDocumentStatus(long long task, int status, int result = 0, const wxString& message = "");
+    // What the next step of a remote signature needs.
+    void UpdateDocuStatusSetProcess(long long task, int status, const CRemoteSignTaskDescriptor& step,
+                                    const SignResultDescriptor& result);
+    void UpdateDocuClearTAN(long long task);
 
 private:
     std::vector<QueueTask> Select(const std::string& order, int status);

@@ -8,7 +8,7 @@
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
-#include "core/src/remotesign/RemoteSignRecords.h"
+#include "core/src/remotesign/IRemoteSignConnector.h"
 #include "core/src/util/CertificateFile.h"
 #include "platform/Log.h"
 
@@ -40,6 +40,7 @@ int CSOAPEngine::Initialize(QuillmarkCore* core) {
     cordelapi::core::CSignatureDescriptor& digest = DigestSettings();
     digest.setProperties(cordelapi::core::CSignatureDescriptor::DIGEST);
     digest.setTimestampURL({});
+    digest.setRASSignatuePadding(0);
 
     m_settings = GetConfig()->GetSOAPDescriptor();
     m_database = std::make_unique<QueueDatabase>(*m_settings, IsRemoteSigning());
@@ -209,7 +210,18 @@ bool CSOAPEngine::DeleteSignCertFile() {
 QueueDatabase::Server CSOAPEngine::DescribeServer() const {
     QueueDatabase::Server server;
     server.version = GetCore()->GetVersion();
-    if (const auto certificate = GetCore()->GetCertificate()) {
+    server.signsBatches = IsRemoteSigning() && GetCore()->IsRemoteSignBatchSigningSupported();
+    if (const auto* connector = GetRemoteSignConnector()) {
+        const auto* settings = GetConfig()->GetRemoteSignDescriptor();
+        const int type = settings->GetSignatureType();
+        server.signsRemotely = true;
+        server.signature =
+            connector->GetConnectorTypeStr() + "." +
+            (type == CRemoteSignDescriptor::ADVANCED ? CCertRaw::getEUQualificationLevelDesc(CCertRaw::AESIG)
+             : type == CRemoteSignDescriptor::QUALIFIED
+                 ? CCertRaw::getEUQualificationLevelDesc(CCertRaw::QESIG)
+                 : settings->GetSignatureTypeStr());
+    } else if (const auto certificate = GetCore()->GetCertificate()) {
         // Whether for a person or an organisation is not what the column tells.
         const int level = certificate->getEUQualificationLevel();
         server.signature = CCertRaw::getEUQualificationLevelDesc(level == CCertRaw::AES   ? CCertRaw::AESIG

@@ -31,8 +31,6 @@ public:
     int Abort(const wxString& reason);
 
 private:
-    void AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor* settings) override;
-
     bool OpenDatabase();
     bool CheckDatabaseVersion();
     bool RetrieveEngine();
@@ -42,7 +40,22 @@ private:
     bool SaveSignCertToFile();
     bool DeleteSignCertFile();
 
+    std::vector<QueueTask> AbandonedTasks();
     std::optional<CTaskDescriptor> BuildTask(const QueueTask& task) const;
+
+    // Where a remote service signs.
+    struct BatchItem {
+        long long id;
+        int errorCode = 0;
+        wxString message{};
+    };
+    // Beyond the first: the signer has answered, or may have.
+    std::vector<QueueTask> NextRemoteSteps(int limit);
+    void SignRemotely(const QueueTask& row, CTaskDescriptor& task, Document& document);
+    void SignBatch(const QueueTask& row, Document& document);
+    void EndStep(const wxString& file, SignResultDescriptor& result);
+    // Answers the new status.
+    int ReportStep(long long task, const CRemoteSignTaskDescriptor& step, const SignResultDescriptor& result);
 
     CSOAPNodeDescriptor* m_settings = nullptr;  // part of the base's configuration
     std::unique_ptr<QueueDatabase> m_database;
@@ -53,5 +66,8 @@ private:
     // The worker's.
     using Clock = std::chrono::steady_clock;
     Clock::time_point m_lastRun{}, m_nextLookForAbandoned{};
+    Clock::time_point m_serviceBack{};  // until then waiting signatures are left alone
+    bool m_asksForSignatures = false;
+    long long m_lastAskedFor = 0;
     std::map<long long, Clock::time_point> m_unclaimed;  // in work by nobody that we know of, since when
 };

@@ -1,4 +1,6 @@
 // Which tasks are signed, and how.
+#include <algorithm>
+
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
@@ -27,12 +29,27 @@ wxString Companion(const Path& spool, const wxString& name) {
     return file && platform::fileFacts(*file) ? TextOf(*file) : wxString();
 }
 
+// The step that a remote signature had reached when its server ended.
+int StepOf(const CRemoteSignTaskDescriptor& remote) {
+    return !remote.tan.empty()         ? CRemoteSignTaskDescriptor::TAN_RECIEVED
+           : !remote.processId.empty() ? CRemoteSignTaskDescriptor::WAITING_SIGN
+                                       : CRemoteSignTaskDescriptor::PROCESS_SIGN;
+}
+
 }
 
 std::vector<QueueTask> CSOAPEngine::NextTasks(int limit) {
-    std::vector<QueueTask> tasks = m_database->SelectTasks(QueueTask::Ready, limit);
+    std::vector<QueueTask> tasks = NextRemoteSteps(limit);
+    std::ranges::move(m_database->SelectTasks(QueueTask::Ready, limit), std::back_inserter(tasks));
+    if (Clock::now() >= m_nextLookForAbandoned)
+        std::ranges::move(AbandonedTasks(), std::back_inserter(tasks));
+    std::erase_if(tasks, [this](const QueueTask& task) { return IsUnreported(task.id); });
+    return tasks;
+}
+
+std::vector<QueueTask> CSOAPEngine::AbandonedTasks() {
+    std::vector<QueueTask> tasks;
     const auto now = Clock::now();
-    if (now < m_nextLookForAbandoned) return tasks;
     m_nextLookForAbandoned = now + pauseBetweenLooks;
     const auto before = std::exchange(m_unclaimed, {});
     for (const int status : {QueueTask::Claimed, QueueTask::InWork})
@@ -45,14 +62,15 @@ std::vector<QueueTask> CSOAPEngine::NextTasks(int limit) {
                 const auto since = m_unclaimed[task.id] = known == before.end() ? now : known->second;
                 abandoned = now >= since + secondsUntilAbandoned * CSOAPEngineWorker::second;
             }
-            if (abandoned) tasks.push_back(std::move(task));
+            if (!abandoned) continue;
+            task.remote.step = StepOf(task.remote);
+            tasks.push_back(std::move(task));
         }
     return tasks;
 }
 
 bool CSOAPEngine::SignDocument(const QueueTask& row) {
-    // Those whose result only waits for the database are claimed, too.
-    Document document{TaskClaim(m_spool, row.id)};
+    Document document{row.id, TaskClaim(m_spool, row.id)};
     if (!document.claim) return false;
     try {
         if (m_settings->IsMultiEngineModus() && !m_database->UpdateDocumentStatusSave(row)) {
@@ -65,26 +83,31 @@ bool CSOAPEngine::SignDocument(const QueueTask& row) {
         logger.error("task ", row.id, " could not be claimed: ", database::ErrorText(error));
         return false;
     }
-    if (std::optional<CTaskDescriptor> task = BuildTask(row)) {
-        GetCore()->LogEvent(event::Success, event::Signature, task->document.getSourcefile(),
-                            CMsg::Format(10244, row.filename, int(row.id)));
-        try {
-            m_database->UpdateDocumentStatus(row.id, QueueTask::InWork);
-        } catch (const std::exception& error) {
-            logger.error("task ", row.id, " is not shown as in work: ", database::ErrorText(error));
-        }
-        SignInPlace(*task, document);
-    } else {
-        document.result.result = Failed;
-        document.result.message = CMsg::Text(13212);
-        GetCore()->LogEvent(event::Error, event::Signature, row.localFilename, document.result.message);
-    }
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
         const int status = result.result == LeftInPlace ? QueueTask::Ready
                            : IsSigned(result)           ? QueueTask::Processed
                                                         : QueueTask::Failed;
         m_database->UpdateDocumentStatus(id, status, result.errorCode, result.message);
     };
+    try {
+        m_database->UpdateDocumentStatus(row.id, QueueTask::InWork);
+    } catch (const std::exception& error) {
+        logger.error("task ", row.id, " is not shown as in work: ", database::ErrorText(error));
+    }
+    if (row.isBatch && IsRemoteSigning()) {
+        SignBatch(row, document);
+    } else if (std::optional<CTaskDescriptor> task = BuildTask(row)) {
+        GetCore()->LogEvent(event::Success, event::Signature, task->document.getSourcefile(),
+                            CMsg::Format(10244, row.filename, int(row.id)));
+        if (IsRemoteSigning())
+            SignRemotely(row, *task, document);
+        else
+            SignInPlace(*task, document);
+    } else {
+        document.result.result = Failed;
+        document.result.message = CMsg::Text(13212);
+        GetCore()->LogEvent(event::Error, event::Signature, row.localFilename, document.result.message);
+    }
     Add(std::move(document));
     return true;
 }
@@ -109,9 +132,4 @@ std::optional<CTaskDescriptor> CSOAPEngine::BuildTask(const QueueTask& row) cons
         task.signaturePositionFile = Companion(m_spool, row.positionFile);
     task.parameterFile = Companion(m_spool, row.settingsFile);
     return task;
-}
-
-// The service that hands the hash values over pads them itself.
-void CSOAPEngine::AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor* settings) {
-    if (settings->isDigestSignature()) settings->setRASSignatuePadding(0);
 }

@@ -14,7 +14,9 @@ CSOAPEngineWorker::CSOAPEngineWorker(CSOAPEngine& engine, const CSOAPNodeDescrip
     : m_engine(engine), m_pause(settings.GetPriority()), m_batchSize(settings.GetBatchSize()) {}
 
 void CSOAPEngineWorker::run() {
-    platform::SyncTogether together;  // one sync for many documents
+    // One sync for many documents. Remote signatures are placed one by one.
+    std::optional<platform::SyncTogether> together;
+    if (!m_engine.IsRemoteSigning()) together.emplace();
     int failures = 0;
     while (failures < mostFailures && waitWhilePaused()) {
         bool more = false;
@@ -43,13 +45,15 @@ bool CSOAPEngineWorker::Pass() {
     m_engine.UpdateEngineLastRunTimeIfDue();
     const auto isRunning = [this] { return m_engine.GetState() == EngineRunning; };
     const auto tasks = isRunning() ? m_engine.NextTasks(m_batchSize) : std::vector<QueueTask>();
-    int taken = 0;
+    int ready = 0, taken = 0;  // those that wait for a signer come again anyway
     for (const QueueTask& task : tasks) {
         if (!isRunning()) break;
-        taken += m_engine.SignDocument(task);
+        const bool isNew = task.remote.step == CRemoteSignTaskDescriptor::PROCESS_SIGN;
+        ready += isNew;
+        taken += m_engine.SignDocument(task) && isNew;
         m_engine.UpdateEngineLastRunTimeIfDue();
     }
-    const bool more = isRunning() && taken > 0 && int(tasks.size()) >= m_batchSize;
+    const bool more = isRunning() && taken > 0 && ready >= m_batchSize;
     if (!more) m_engine.FinishDocuments();
     return more;
 }

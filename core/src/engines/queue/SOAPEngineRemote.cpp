@@ -1,0 +1,166 @@
+// Tasks whose documents a remote service signs: each row goes through as many steps as its signer needs.
+#include <algorithm>
+
+#include "apiext/src/CertRaw.h"
+#include "apiext/src/Text.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/queue/SOAPEngine.h"
+#include "core/src/remotesign/IRemoteSignConnector.h"
+
+using Step = CRemoteSignTaskDescriptor;
+
+namespace {
+
+// How long nothing that waits is asked for when the service can't be reached.
+constexpr std::chrono::seconds pauseWithoutService{30};
+
+// What the front end, or an earlier step, has put into the row.
+int StatusBefore(int step) {
+    switch (step) {
+        case Step::TAN_RECIEVED:
+            return QueueTask::TanReceived;
+        case Step::WAITING_SIGN:
+            return QueueTask::SignatureAwaited;
+        case Step::REQUEST_TAN:
+            return QueueTask::NewTanWanted;
+        default:
+            return QueueTask::Ready;
+    }
+}
+
+struct Next {
+    int status;
+    unsigned event;
+};
+Next NextOf(int remoteState) {
+    switch (remoteState) {
+        case TanAwaited:
+            return {QueueTask::TanNeeded, 10483};
+        case WrongTan:
+            return {QueueTask::NewTanNeeded, 10484};
+        case RemoteWaiting:
+            return {QueueTask::SignatureAwaited, 10485};
+        default:
+            return {QueueTask::Processed, 10486};
+    }
+}
+
+int BatchItemStatus(int headStatus) {
+    switch (headStatus) {
+        case QueueTask::Processed:
+            return QueueTask::BatchProcessed;
+        case QueueTask::Failed:
+            return QueueTask::BatchFailed;
+        default:
+            return QueueTask::BatchWaiting;
+    }
+}
+
+}
+
+std::vector<QueueTask> CSOAPEngine::NextRemoteSteps(int limit) {
+    std::vector<QueueTask> tasks;
+    if (!IsRemoteSigning() || IsRemoteSignSynchronRequest() || Clock::now() < m_serviceBack) return tasks;
+    const auto take = [&](int step, int rows) {
+        std::vector<QueueTask> found = m_database->SelectTasks(StatusBefore(step), rows);
+        for (QueueTask& task : found) task.remote.step = step;
+        return found;
+    };
+    const auto add = [&](std::vector<QueueTask> found) {
+        std::ranges::move(found, std::back_inserter(tasks));
+    };
+    const bool hasTan = NeedsTANTransmition();
+    if (hasTan) add(take(Step::REQUEST_TAN, limit));
+    // Signers take their time, so these are looked at in every second pass, and in turn: the newest may stay
+    // for long.
+    if (!hasTan || std::exchange(m_asksForSignatures, !m_asksForSignatures)) {
+        std::vector<QueueTask> waiting = take(Step::WAITING_SIGN, 0);
+        std::ranges::rotate(waiting, std::ranges::find_if(waiting, [this](const QueueTask& task) {
+                                return task.id < m_lastAskedFor;
+                            }));
+        if (waiting.size() > size_t(limit)) waiting.resize(size_t(limit));
+        if (!waiting.empty()) m_lastAskedFor = waiting.back().id;
+        add(std::move(waiting));
+    }
+    if (hasTan) add(take(Step::TAN_RECIEVED, limit));
+    return tasks;
+}
+
+void CSOAPEngine::SignRemotely(const QueueTask& row, CTaskDescriptor& task, Document& document) {
+    Step step = row.remote;
+    if (document.claim.HasSigned(task.document.getSourcePath())) {
+        document.result.result = Signed;
+    } else {
+        SignRemote(&task, &step, &document.result);
+        if (!document.result.signedFile.empty()) document.claim.Announce(task.document.getSourcePath());
+        EndStep(task.document.getSourcefile(), document.result);
+    }
+    document.report = [this, id = row.id, step](const SignResultDescriptor& result) {
+        ReportStep(id, step, result);
+    };
+}
+
+void CSOAPEngine::SignBatch(const QueueTask& row, Document& document) {
+    CRemoteSignBatch batch;
+    batch.inputFilename = row.localFilename;
+    batch.outputFilename = row.filename;
+    batch.task = BuildTask(row).value_or(CTaskDescriptor());
+    batch.task.token = row.token;
+    batch.remoteTask = row.remote;
+
+    std::vector<BatchItem> items;
+    const bool isFirst = row.remote.step == Step::PROCESS_SIGN;
+    for (const QueueTask& item :
+         m_database->SelectBatchItems(isFirst ? QueueTask::BatchReady : QueueTask::BatchWaiting)) {
+        if (item.batchToken != row.batchToken) continue;  // another signer's
+        if (const auto task = BuildTask(item)) {
+            batch.items.emplace_back().task = *task;
+            items.push_back({item.id});
+        } else {
+            m_database->UpdateDocumentStatus(item.id, QueueTask::BatchFailed, IRemoteSignConnector::Failed,
+                                             CMsg::Text(13212));
+        }
+    }
+    GetCore()->LogEvent(event::Success, event::Signature, row.localFilename,
+                        CMsg::Format(10414, row.filename, int(row.id)));
+    SignRemoteBatch(&batch, &document.result);
+    EndStep(row.localFilename, document.result);
+    for (size_t i = 0; i < items.size(); ++i) {
+        items[i].errorCode = batch.items[i].errorCode;
+        items[i].message = batch.items[i].errorDescr;
+    }
+    document.report = [this, id = row.id, step = row.remote, items](const SignResultDescriptor& result) {
+        const int status = ReportStep(id, step, result);
+        if (result.result == LeftInPlace) return;
+        for (const BatchItem& item : items)
+            m_database->UpdateDocumentStatus(
+                item.id, item.errorCode ? int(QueueTask::BatchFailed) : BatchItemStatus(status),
+                item.errorCode, item.message);
+    };
+}
+
+void CSOAPEngine::EndStep(const wxString& file, SignResultDescriptor& result) {
+    if (IsSigned(result)) {
+        GetCore()->LogEvent(event::Info, event::Signature, file,
+                            CMsg::Text(NextOf(result.remoteState).event));
+    } else if (result.result == Failed && result.remoteState == RemoteWaiting) {
+        // The service was not reached; what its signer has confirmed isn't lost by that.
+        m_serviceBack = Clock::now() + pauseWithoutService;
+        result.result = LeftInPlace;
+    }
+}
+
+int CSOAPEngine::ReportStep(long long task, const Step& step, const SignResultDescriptor& result) {
+    if (result.result == LeftInPlace) {
+        m_database->UpdateDocumentStatus(task, StatusBefore(step.step));
+        return StatusBefore(step.step);
+    }
+    const int status = IsSigned(result) ? NextOf(result.remoteState).status : int(QueueTask::Failed);
+    if (status == QueueTask::Processed || status == QueueTask::Failed)
+        m_database->UpdateDocumentStatus(task, status, result.errorCode, result.message);
+    else
+        m_database->UpdateDocuStatusSetProcess(task, status, step, result);
+    if (status != QueueTask::TanNeeded) m_database->UpdateDocuClearTAN(task);
+    return status;
+}
