@@ -300,9 +300,12 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
                                 invalid + "\r\n\r\n" + KofaxEntry("ONE", 9, "2"));
     engine.Look();
     EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
+    EXPECT_THAT(m_events.messages, Contains(CMsg::Text(10413)));
     EXPECT_THAT(m_events.Take(),
                 Contains(CMsg::Format(10180, wxString("One"), wxString::FromUTF8("../../Cläss"), 2)));
     const std::string rest = Text("index/in/a.TXT");
+    engine.Look();
+    EXPECT_THAT(m_events.Take(), IsEmpty());  // told already
     EXPECT_THAT(rest, testing::EndsWith("\n" + invalid + "\n"));
     EXPECT_THAT(rest,
                 testing::StartsWith("\"Class\",\"Class\",\"{Dokument-ID}\",\"3\",\"{Stapelerstellungszeit}\","

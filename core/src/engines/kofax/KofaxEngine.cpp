@@ -101,6 +101,12 @@ void CKofaxEngine::ProcessIndex(const Path& file) {
     if (!source || !source.isRemovable() || IsBusy(source)) return;
     const std::string content = ContentOf(source.content());
     const KofaxIndex index(content);
+    const size_t invalid = index.invalid.size();
+    if (invalid == 0)
+        m_invalid.erase(file);
+    else if (std::exchange(m_invalid[file], invalid) != invalid)
+        GetCore()->LogEvent(event::Warning, event::Kofax, text::fromPath(file.filename().native()),
+                            CMsg::Text(10413));
 
     platform::SyncTogether together;
     filing::Outputs spooled;

@@ -30,6 +30,7 @@ private:
     platform::Path m_indexes;
     std::chrono::steady_clock::time_point m_next{};
     bool m_isFirst = true;
+    std::map<platform::Path, size_t> m_invalid;  // entries of index files that the operator was told of
     // What a server spooled that was killed before it could take it out of the index.
     std::set<std::string> m_spooledBefore;
 };
