@@ -33,14 +33,17 @@ bool isSignatureField(const CPdfObj& obj) {
 std::string textValue(std::string value) {
     CTokHelp::trimLeft(value, "(\t\a\r\n ");
     CTokHelp::trimRightUnescaped(value, ")\t\a\r\n ");
-    constexpr std::string_view Utf16Mark = "\xFE\xFF";
+    constexpr std::string_view Utf16Mark = "\xFE\xFF", Utf8Mark = "\xEF\xBB\xBF";
+    std::string bytes = value;  // the marks may be escaped as well
     if (value.starts_with('<') && value.ends_with('>')) {
-        value = CPdfHelper::StringToHex(value);
-    } else if (value.starts_with(Utf16Mark)) {
-        CTokHelp::unescapeLiteralString(value);
+        value = bytes = CPdfHelper::StringToHex(value);
+    } else {
+        CTokHelp::unescapeLiteralString(bytes);
     }
-    if (!value.starts_with(Utf16Mark)) return value;
-    const std::u16string text = utf16FromBytes(platform::bytesOf(value).subspan(Utf16Mark.size()));
+    if (bytes.starts_with(Utf8Mark))
+        return utf8ToWindows1252(std::string_view(bytes).substr(Utf8Mark.size()));
+    if (!bytes.starts_with(Utf16Mark)) return value;
+    const std::u16string text = utf16FromBytes(platform::bytesOf(bytes).subspan(Utf16Mark.size()));
     return utf16ToWindows1252(std::u16string_view(text).substr(0, text.find(u'\0')));
 }
 

@@ -23,7 +23,20 @@ struct x509_st;  // a certificate of OpenSSL
 
 namespace platform {
 
-enum class HashAlg { sha1, sha256, sha384, sha512, ripemd160, md5 };
+// Those behind md5 are only met in what others have signed.
+enum class HashAlg {
+    sha1,
+    sha256,
+    sha384,
+    sha512,
+    ripemd160,
+    md5,
+    sha224,
+    sha512_256,
+    sha3_256,
+    sha3_384,
+    sha3_512
+};
 
 size_t digestSize(HashAlg);
 const char* hashOid(HashAlg);

@@ -26,7 +26,7 @@ struct Hash {
     const char* name;
     size_t size;
 };
-constexpr std::array<Hash, 6> hashes = {{
+constexpr std::array<Hash, 11> hashes = {{
     // in the order of HashAlg
     {"1.3.14.3.2.26", "SHA1", 20},
     {"2.16.840.1.101.3.4.2.1", "SHA256", 32},
@@ -34,6 +34,11 @@ constexpr std::array<Hash, 6> hashes = {{
     {"2.16.840.1.101.3.4.2.3", "SHA512", 64},
     {"1.3.36.3.2.1", "RIPEMD160", 20},
     {"1.2.840.113549.2.5", "MD5", 16},
+    {"2.16.840.1.101.3.4.2.4", "SHA224", 28},
+    {"2.16.840.1.101.3.4.2.6", "SHA512-256", 32},
+    {"2.16.840.1.101.3.4.2.8", "SHA3-256", 32},
+    {"2.16.840.1.101.3.4.2.9", "SHA3-384", 48},
+    {"2.16.840.1.101.3.4.2.10", "SHA3-512", 64},
 }};
 
 std::string oidText(const ASN1_OBJECT* object) {

@@ -11,6 +11,15 @@ public:
     static void setLanguage(Language language);
 
     enum Id {
+        // What a check is doing
+        CHECKING_SIGNATURE = 1,  // number, count
+        READING_FIELD = 4,
+        CHECKING_INTEGRITY = 77,
+        CHECKING_CHAIN = 78,
+        CHECKING_NAME = 79,
+        CHECKING_TIME = 80,
+        CHECKING_REVOCATION = 81,
+
         LEGALLY_BINDING = 5,  // names of key usages up to UNKNOWN_KEY_USAGE
         ELECTRONIC_SIGNATURE = 6,
         KEY_ENCRYPTION = 7,

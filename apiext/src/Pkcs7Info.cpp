@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "apiext/src/FlatApi.h"
+#include "apiext/src/Text.h"
 #include "apiext/src/Time.h"
 #include "apiext/src/VerificationError.h"
 #include "crypto/Hash.h"
 #include "der/TstInfo.h"
+#include "platform/Files.h"
 
 namespace cordelapi::core {
 
@@ -21,6 +23,10 @@ const char tstInfo[] = "1.2.840.113549.1.9.16.1.4";
 const char attributeCertificate[] = "2.5.4.58";
 const char timeStampToken[] = "1.2.840.113549.1.9.16.2.14";
 const char pss[] = "1.2.840.113549.1.1.10";
+
+int write(ByteView certificate, const wxString& path) {
+    return !certificate.empty() && platform::writeFile(text::path(path), certificate) ? 0 : -1;
+}
 
 }
 
@@ -67,6 +73,15 @@ Bytes CPkcs7info::getTimeStamp() const {
         if (attribute.oid == timeStampToken && !attribute.values.empty())
             return {attribute.values[0].begin(), attribute.values[0].end()};
     return {};
+}
+
+int CPkcs7info::WriteSignerCert(int index, const wxString& path) const {
+    return write(index < 0 ? ByteView() : platform::signerCertificate(m_message, size_t(index)), path);
+}
+
+int CPkcs7info::WriteAttrCert(int index, const wxString& path) const {
+    const bool exists = index >= 0 && size_t(index) < m_attributeCerts.size();
+    return write(exists ? m_attributeCerts[size_t(index)].der() : ByteView(), path);
 }
 
 SignedHash CPkcs7info::getSignedHash(bool contentIsHash) const {

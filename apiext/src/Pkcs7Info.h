@@ -37,6 +37,10 @@ public:
     wxDateTime getSigningTime() const { return m_signingTime; }
     bool isTimestampSigningTime() const { return m_timeFromStamp; }
 
+    // Write a certificate as DER: of any signer, or of his attributes. -1: there is none, or no room for it.
+    int WriteSignerCert(int index, const wxString& path) const;
+    int WriteAttrCert(int index, const wxString& path) const;
+
     platform::Bytes getTimeStamp() const;  // the token that the first signer's signature was given, if any
 
     const std::vector<CCertRaw>& getAttrCerts() const { return m_attributeCerts; }

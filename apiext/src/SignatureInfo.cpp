@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "apiext/src/ProgressMonitor.h"
 #include "apiext/src/Text.h"
 #include "apiext/src/Time.h"
 #include "apiext/src/VerificationError.h"
@@ -52,6 +53,11 @@ CSignatureInfoItem::Type typeOf(const wxString& subFilter) {
     for (const auto& known : types)
         if (subFilter.Lower().Contains(known.name)) return known.type;
     return CSignatureInfoItem::PDF_PKCS7;
+}
+
+wxDateTime dateOf(const std::string& file) {
+    const auto facts = platform::fileFacts(file);
+    return fromSeconds(facts ? facts->created : 0);
 }
 
 bool isSet(const wxDateTime& time) {
@@ -121,12 +127,14 @@ bool CSignatureInfoItem::CheckTime(const wxDateTime& time) const {
     return m_signer && m_signer->isValidSigningTime(time.IsValid() ? time : getDate());
 }
 
-CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDescriptor& settings) {
+CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDescriptor& settings,
+                                     IProgressMonitor* monitor) {
     CSignatureInfo found;
     CPdf pdf;
     found.m_error = pdf.Open(text::path(file));
     if (found.m_error != 0) return found;
     const int count = pdf.PdfGetNumSignatures();
+    if (monitor) monitor->stepDone();
     for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
         const auto entry = [&](CPdf::SignatureField field) {
             std::string value;
@@ -166,6 +174,7 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
             item->m_coversDoc = covered[1].data() + covered[1].size() == content.data() + content.size();
             found.m_items.push_back(item);
         }
+        if (monitor) monitor->stepDone();
     }
     return found;
 }
@@ -174,13 +183,18 @@ CSignatureInfo CSignatureInfo::ofTiff(const wxString& file, const CVerificationD
     CSignatureInfo found;
     CTiff tiff(text::path(file));
     const int count = tiff.isValid() ? tiff.getSignatureCount() : 0;
+    const wxDateTime fileDate = dateOf(text::path(file));
     for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
         CPieces signature, data;
-        found.m_error = tiff.getSignature(uint32_t(i), signature);
-        if (found.m_error == 0) found.m_error = tiff.getSignedData(uint32_t(i), data);
-        if (found.m_error != 0) return found;
+        int error = tiff.getSignature(uint32_t(i), signature);
+        if (error == 0) error = tiff.getSignedData(uint32_t(i), data);
+        if (error != 0) {
+            found.m_error = error;
+            continue;
+        }
         const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(CSignatureInfoItem::TIFF));
         item->m_number = i;
+        item->m_fileDate = fileDate;
         item->takeMessage(signature.joined(), settings);
         item->compareWith(
             remembered([&](HashAlg algorithm) { return platform::digestPieces(algorithm, data.views()); }));
@@ -200,7 +214,7 @@ CSignatureInfo CSignatureInfo::ofFile(const wxString& document, const wxString& 
     }
     const bool isDocument = !message->empty() && platform::isSameFile(documentPath, path);
     const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(CSignatureInfoItem::DETACHED));
-    if (const auto facts = platform::fileFacts(path)) item->m_fileDate = fromSeconds(facts->created);
+    item->m_fileDate = dateOf(path);
     item->takeMessage(std::move(*message), settings);
     const auto content = item->m_pkcs7 ? item->m_pkcs7->getContent() : std::nullopt;
     if (isDocument && content && !item->m_pkcs7->isTimeStamp()) {
@@ -209,8 +223,8 @@ CSignatureInfo CSignatureInfo::ofFile(const wxString& document, const wxString& 
     } else if (platform::isReadable(documentPath)) {
         // Piece by piece, since the document may be larger than the memory.
         item->compareWith(remembered([&](HashAlg algorithm) {
-            return CHash::hashFile(documentPath, CHash::getHashAlgo(platform::hashOid(algorithm)))
-                .value_or(Bytes());
+            auto found = platform::digestFile(algorithm, documentPath);
+            return found ? std::move(found->value) : Bytes();
         }));
     } else {
         found.m_error = noDocument;

@@ -13,6 +13,8 @@
 
 namespace cordelapi::core {
 
+class IProgressMonitor;
+
 // One signature of a document: who made it, when, and whether it belongs to what it covers.
 class CSignatureInfoItem {
 public:
@@ -85,7 +87,8 @@ public:
     using Items = std::vector<std::shared_ptr<const CSignatureInfoItem>>;
 
     // The settings choose the last signature only, and the flavour that handles certificates.
-    static CSignatureInfo ofPdf(const wxString& file, const CVerificationDescriptor& settings);
+    static CSignatureInfo ofPdf(const wxString& file, const CVerificationDescriptor& settings,
+                                IProgressMonitor* monitor = nullptr);
     static CSignatureInfo ofTiff(const wxString& file, const CVerificationDescriptor& settings);
     // A signature or time stamp in a file of its own, which may hold the document as well: then both names
     // are the same.

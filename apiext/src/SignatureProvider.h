@@ -20,9 +20,12 @@
 #include "apiext/src/SignatureStatus.h"
 #include "apiext/src/SingleVerificationResults.h"
 
+struct SigPosStruct;  // pdf/SigPos.h
+
 namespace cordelapi::core {
 
 class CRemoteSignCertificate;
+class IProgressMonitor;
 
 // The way to certificates, keys, signatures and checks for everything above this library.
 //
@@ -142,9 +145,47 @@ public:
 
     bool ConvertImage(const wxString& imageFile, const wxString& pdfFile);
 
-    // Checks, never null. They hold no lock: each reads its document for itself.
-    std::unique_ptr<CVerificationResult> CheckEmbeddedSignatures(
-        const CInputDescriptor& input, const CVerificationDescriptor& settings) const;
+    // Signatures with a certificate of the store, SHA-1 and without a time stamp, for programs that keep to
+    // these old forms: beside the input with ".p7s" behind its name, or in a PDF, of which the visible one
+    // has a field of 250 by 50 on the first page.
+    CSignatureStatus CreateDetachedSignature(const wxString& inputFile, const CCertRaw& certificate) const;
+    CSignatureStatus CreateEmbeddedSignature(const wxString& inputFile, const wxString& outputFile,
+                                             const wxString& reason, const wxString& location,
+                                             const CCertRaw& certificate,
+                                             const CSignSession* session = nullptr) const;
+    CSignatureStatus CreateEmbeddedVisSignature(const wxString& inputFile, const wxString& outputFile,
+                                                const wxString& reason, const wxString& location, int anchor,
+                                                int x, int y, const CCertRaw& certificate) const;
+
+    // PDFs: puts a file into one, joins several (null: none of this kind), and finds a text. For the hits the
+    // count says how many there is room for, then how many there are. The codes are those of PdfError.
+    static bool AttachFile(const wxString& pdfFile, const wxString& file);
+    static int CreatePdfCollection(const char* output, const char* cover, const char* document,
+                                   const char* signature, const char* xml, const char* secondPdf,
+                                   const char* xmlTimestamp, const char* secondPdfTimestamp, int unused,
+                                   bool coverActive);
+    static int SearchSigPosInPDF(const wxString& pdfFile, int* count, SigPosStruct* hits,
+                                 const wxString& text);
+
+    // Kinds of files.
+    static bool isPDFDocument(const wxString& file);  // by its name and its beginning
+    static bool isDeMailFile(const wxString& file);
+    static bool isPkcs7mFile(const wxString& file);  // a signature that holds its document
+    static bool isTimestampFile(const wxString& file);
+
+    // Whether the signers of a message have signed it, whatever its document is: 0, else it is broken.
+    static int VerifyPKCS7(platform::ByteView message);
+
+    // Checks, never null. They hold no lock: each reads its document for itself. A monitor may be null.
+    std::unique_ptr<CVerificationResult> CheckEmbeddedSignatures(const CInputDescriptor& input,
+                                                                 const CVerificationDescriptor& settings,
+                                                                 IProgressMonitor* monitor = nullptr) const;
+    // One signature of a PDF, counted from 0.
+    std::unique_ptr<CVerificationResult> CheckEmbeddedSignature(const CInputDescriptor& input, int index,
+                                                                const CVerificationDescriptor& settings,
+                                                                IProgressMonitor* monitor = nullptr) const;
+    static bool CheckEmbeddedSignatureIntegrity(const wxString& file, int index,
+                                                IProgressMonitor* monitor = nullptr);
     std::unique_ptr<CVerificationResult> CheckTiffSignatures(const CInputDescriptor& input,
                                                              const CVerificationDescriptor& settings) const;
     // A signature or time stamp in a file of its own; CheckEnvelopedSignature: one that holds the document.
@@ -152,19 +193,35 @@ public:
         const CInputDescriptor& input, const CVerificationDescriptor& settings) const;
     std::unique_ptr<CDetachedVerificationResult> CheckEnvelopedSignature(
         const CInputDescriptor& input, const CVerificationDescriptor& settings) const;
+    std::unique_ptr<CDetachedVerificationResult> CheckTSR(const CInputDescriptor& input,
+                                                          const CVerificationDescriptor& settings) const {
+        return CheckDetachedSignature(input, settings);
+    }
+    std::unique_ptr<CCertificateVerificationResult> CheckCertificate(
+        const CInputDescriptor& input, const CCertRaw& certificate,
+        const CVerificationDescriptor& settings) const {
+        return CheckCertificateAt(input, certificate, settings, wxDateTime::Now());
+    }
     // Attempts: for responders that don't answer, a second apart.
     std::unique_ptr<CCertificateVerificationResult> CheckCertificateAt(
         const CInputDescriptor& input, const CCertRaw& certificate, const CVerificationDescriptor& settings,
         const wxDateTime& time, int attempts = 1) const;
     std::unique_ptr<CCertificateVerificationResult> CheckCertificateFileAt(
         const CInputDescriptor& input, const CVerificationDescriptor& settings, const wxDateTime& time) const;
+    std::unique_ptr<CCertificateVerificationResult> CheckCertificateFile(
+        const CInputDescriptor& input, const CVerificationDescriptor& settings) const {
+        return CheckCertificateFileAt(input, settings, wxDateTime::Now());
+    }
     // Without a part the file holds one message.
     std::unique_ptr<CDeMailVerificationResult> CheckDeMail(const CInputDescriptor& input,
                                                            const CVerificationDescriptor& settings,
-                                                           const CMailBoxItem* part = nullptr) const;
+                                                           const CMailBoxItem* part = nullptr,
+                                                           IProgressMonitor* monitor = nullptr) const;
     std::unique_ptr<CMailBoxVerificationResult> CheckMailBox(const CInputDescriptor& input,
-                                                             const CVerificationDescriptor& settings) const;
+                                                             const CVerificationDescriptor& settings,
+                                                             IProgressMonitor* monitor = nullptr) const;
     static std::vector<CMailBoxItem> GetMailBoxItemList(const wxString& file);
+    static int GetMailBoxItemCount(const wxString& file) { return int(GetMailBoxItemList(file).size()); }
     static bool SaveDeMailFromMailBox(const wxString& mailbox, const wxString& target,
                                       const CMailBoxItem& part);
 
@@ -198,13 +255,19 @@ public:
 
 private:
     CSignatureStatus status(int code) const;
+    // SignatureProviderTools.cpp
+    template <class Function, class... Arguments>
+    CSignatureStatus signPlainly(const char* name, Function* function, Arguments... arguments) const;
 
     // SignatureProviderVerification.cpp. The results are codes of CVerificationError.
     void attachTo(CVerificationResultBase& result, const CVerificationDescriptor& settings) const;
     std::unique_ptr<CVerificationResult> checkDocument(const CInputDescriptor& input,
-                                                       const CVerificationDescriptor& settings,
-                                                       bool isTiff) const;
-    int checkSignature(const CSignatureInfoItem& signature, const CVerificationDescriptor& settings) const;
+                                                       const CVerificationDescriptor& settings, bool isTiff,
+                                                       IProgressMonitor* monitor,
+                                                       std::optional<int> index = {}) const;
+    // With a monitor each look is a step, from this one on.
+    int checkSignature(const CSignatureInfoItem& signature, const CVerificationDescriptor& settings,
+                       IProgressMonitor* monitor = nullptr, int step = 0) const;
     int checkCertRevocation(CCertRaw& certificate, const CVerificationDescriptor& settings,
                             const wxDateTime& signingTime) const;
     // SignatureProviderDss.cpp

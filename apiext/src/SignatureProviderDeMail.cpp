@@ -3,6 +3,8 @@
 
 #include "apiext/src/FileHash.h"
 #include "apiext/src/FlatApi.h"
+#include "apiext/src/Messages.h"
+#include "apiext/src/ProgressMonitor.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "demail/CordelDemail.h"
@@ -42,7 +44,7 @@ struct FormalCheck {
                      &signatureCode);
         if (Error::hasCode(code, Error::DEMAIL_LINE_BREAKS)) code &= ~0x100;
         if (code == 0x40000000) code = 0;
-        if (code == 0 && !*version) code = int(Error::NO_DEMAIL);
+        if (!*version && (code == 0 || Error::hasCode(code, 0x40000000))) code |= Error::NO_DEMAIL;
     }
 
     wxString hex(const unsigned char* hash) const { return hash::CFileHash().bin2Hex(hash, int(hashLength)); }
@@ -52,13 +54,21 @@ struct FormalCheck {
 
 std::unique_ptr<CDeMailVerificationResult> CSignatureProvider::CheckDeMail(const CInputDescriptor& input,
                                                                            const Settings& settings,
-                                                                           const CMailBoxItem* part) const {
+                                                                           const CMailBoxItem* part,
+                                                                           IProgressMonitor* monitor) const {
     const platform::LogScope scope(logger, "CheckDeMail", platform::LogLevel::info);
     const std::string file = text::path(input.getFilename());
     if (part && !part->isRange()) part = nullptr;
     const int64_t begin = part ? part->getPartBegin() : -1, end = part ? part->getPartEnd() : -1;
     const FormalCheck form(file, begin, end);
     int code = form.code;
+
+    const int step = settings.getVerificationStepsStart() + 1;
+    if (monitor) {
+        if (settings.getCurrItemIdx() == 0) monitor->setStepCount(settings.getVerificationStepsCount());
+        monitor->setStepText(step, I18N::CMsg::getMsgText(I18N::CMsg::CHECKING_INTEGRITY));
+        monitor->onStart();
+    }
 
     std::shared_ptr<const CSignatureInfoItem> signature;
     uint32_t signatureCode = uint32_t(form.signatureCode);
@@ -74,7 +84,7 @@ std::unique_ptr<CDeMailVerificationResult> CSignatureProvider::CheckDeMail(const
                 signatureCode |= Error::NOT_CHECKED;
                 checked.setVerificationObject(settings.getVerificationObject() & ~Settings::INTEGRITY);
             }
-            signatureCode |= uint32_t(checkSignature(*signature, checked));
+            signatureCode |= uint32_t(checkSignature(*signature, checked, monitor, step));
         }
     }
 
@@ -96,17 +106,23 @@ std::unique_ptr<CDeMailVerificationResult> CSignatureProvider::CheckDeMail(const
         for (const auto& [name, line] : message->getHeaderMap())
             result->appendDeMailHeader(text::fromBytes(name), text::fromBytes(message->getHeaderValue(name)));
     }
+    if (monitor && !part) monitor->onFinish();  // of a mailbox the caller knows the last one
     return result;
 }
 
-std::unique_ptr<CMailBoxVerificationResult> CSignatureProvider::CheckMailBox(const CInputDescriptor& input,
-                                                                             const Settings& settings) const {
+std::unique_ptr<CMailBoxVerificationResult> CSignatureProvider::CheckMailBox(
+    const CInputDescriptor& input, const Settings& settings, IProgressMonitor* monitor) const {
     const platform::LogScope scope(logger, "CheckMailBox", platform::LogLevel::info);
     auto result = std::make_unique<CMailBoxVerificationResult>(input);
     attachTo(*result, settings);
     const std::vector<CMailBoxItem> parts = GetMailBoxItemList(input.getFilename());
     if (!platform::isReadable(text::path(input.getFilename()))) result->setAppErrorOccured(true);
-    for (const CMailBoxItem& part : parts) result->addResultItem(CheckDeMail(input, settings, &part));
+    Settings each = settings;
+    each.setItemsCount(int(parts.size()));
+    for (const CMailBoxItem& part : parts) {
+        each.setCurrItemIdx(part.getIndex());
+        result->addResultItem(CheckDeMail(input, each, &part, monitor));
+    }
     return result;
 }
 

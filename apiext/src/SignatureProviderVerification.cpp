@@ -3,6 +3,8 @@
 #include <chrono>
 #include <thread>
 
+#include "apiext/src/Messages.h"
+#include "apiext/src/ProgressMonitor.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "platform/Files.h"
@@ -14,12 +16,14 @@ namespace {
 
 using Error = CVerificationError;
 using Settings = CVerificationDescriptor;
+using I18N::CMsg;
 
 const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 
 }
 
 void CSignatureProvider::attachTo(CVerificationResultBase& result, const Settings& settings) const {
+    result.AttachErrorCodeResolver(m_errorCodes);
     result.AttachAlgorithmSuitability(m_suitability);
     result.AttachTrustedCertList(m_trustedCerts);
     result.setSettings(settings);
@@ -28,21 +32,30 @@ void CSignatureProvider::attachTo(CVerificationResultBase& result, const Setting
     result.setUserID(m_userID);
 }
 
-int CSignatureProvider::checkSignature(const CSignatureInfoItem& signature, const Settings& settings) const {
+int CSignatureProvider::checkSignature(const CSignatureInfoItem& signature, const Settings& settings,
+                                       IProgressMonitor* monitor, int step) const {
     const auto& signer = signature.getSignerCert();
     if (!signer) return int(Error::INTEGRITY_WRONG);
-    const wxDateTime time = signature.getDate();
+    // What names no time may have been signed a moment ago, by a certificate that was revoked long before.
+    const wxDateTime named = signature.getDate();
+    const wxDateTime time = named.IsValid() && named.GetValue() != 0 ? named : wxDateTime::Now();
     uint32_t code = 0;
-    if (settings.hasVerificationObject(Settings::INTEGRITY) && !signature.CheckIntegrity())
-        code |= Error::INTEGRITY_WRONG;
-    if (settings.hasVerificationObject(Settings::SIGNER_NAME) && !signature.CheckPerson())
-        code |= Error::NAME_WRONG;
-    if (settings.hasVerificationObject(Settings::CHAIN))
-        code |= uint32_t(signer->CheckChain(settings.getVerificationModel(), time, m_trustedCerts));
-    if (settings.hasVerificationObject(Settings::TIME) && !signature.CheckTime())
-        code |= Error::SIGNED_NOT_IN_TIME;
-    if (settings.hasVerificationObject(Settings::REVOCATION))
-        code |= uint32_t(checkCertRevocation(*signer, settings, time));
+    const auto look = [&](int object, int message, const auto& check) {
+        if (!settings.hasVerificationObject(object)) return;
+        if (monitor) monitor->setStepText(step, CMsg::getMsgText(message));
+        code |= uint32_t(check());
+        if (monitor) monitor->setStep(++step);
+    };
+    look(Settings::INTEGRITY, CMsg::CHECKING_INTEGRITY,
+         [&] { return signature.CheckIntegrity() ? 0 : int(Error::INTEGRITY_WRONG); });
+    look(Settings::SIGNER_NAME, CMsg::CHECKING_NAME,
+         [&] { return signature.CheckPerson() ? 0 : int(Error::NAME_WRONG); });
+    look(Settings::CHAIN, CMsg::CHECKING_CHAIN,
+         [&] { return signer->CheckChain(settings.getVerificationModel(), time, m_trustedCerts); });
+    look(Settings::TIME, CMsg::CHECKING_TIME,
+         [&] { return signature.CheckTime(time) ? 0 : int(Error::SIGNED_NOT_IN_TIME); });
+    look(Settings::REVOCATION, CMsg::CHECKING_REVOCATION,
+         [&] { return checkCertRevocation(*signer, settings, time); });
     return int(code);
 }
 
@@ -74,8 +87,9 @@ int CSignatureProvider::checkCertRevocation(CCertRaw& certificate, const Setting
 }
 
 std::unique_ptr<CVerificationResult> CSignatureProvider::checkDocument(const CInputDescriptor& input,
-                                                                       const Settings& settings,
-                                                                       bool isTiff) const {
+                                                                       const Settings& settings, bool isTiff,
+                                                                       IProgressMonitor* monitor,
+                                                                       std::optional<int> index) const {
     auto result = std::make_unique<CVerificationResult>(input, isTiff);
     attachTo(*result, settings);
     const auto fail = [&](int code) {
@@ -85,32 +99,73 @@ std::unique_ptr<CVerificationResult> CSignatureProvider::checkDocument(const CIn
     };
     try {
         const CSignatureInfo found = isTiff ? CSignatureInfo::ofTiff(input.getFilename(), settings)
-                                            : CSignatureInfo::ofPdf(input.getFilename(), settings);
-        const auto& signatures = found.getSignatures();
-        if (found.getError() != 0)
+                                            : CSignatureInfo::ofPdf(input.getFilename(), settings, monitor);
+        CSignatureInfo::Items signatures = found.getSignatures();
+        const int count = int(signatures.size());
+        if (index)
+            std::erase_if(signatures, [&](const auto& each) { return each->getSignaturenNum() != *index; });
+        // Who asks for one signature doesn't care whether the others can be read.
+        if (found.getError() != 0 && (!index || signatures.empty()))
             fail(found.getError());
         else if (signatures.empty())
             fail(Error::NO_SIGNATURES);
-        for (const auto& signature : signatures)
+
+        constexpr int stepsOfOne = 3;
+        if (monitor) {
+            monitor->setStepCount(stepsOfOne * count);
+            monitor->onStart();
+        }
+        for (int number = index.value_or(0); const auto& signature : signatures) {
+            if (monitor)
+                monitor->setStepText(
+                    stepsOfOne * number,
+                    wxString::Format(CMsg::getMsgText(CMsg::CHECKING_SIGNATURE), number + 1, count) + "\n" +
+                        CMsg::getMsgText(CMsg::READING_FIELD));
             result->appendResultItem(
                 std::make_unique<CVerificationResultItem>(checkSignature(*signature, settings), signature));
+            if (monitor) monitor->setStep(stepsOfOne * number + 2);
+            ++number;
+        }
     } catch (const std::exception& error) {
         result->setAppErrorOccured(true);
         result->setErrorDescription("Exception occured " + text::fromBytes(error.what()));
     }
+    if (monitor) monitor->onFinish();
     return result;
 }
 
 std::unique_ptr<CVerificationResult> CSignatureProvider::CheckEmbeddedSignatures(
-    const CInputDescriptor& input, const Settings& settings) const {
+    const CInputDescriptor& input, const Settings& settings, IProgressMonitor* monitor) const {
     const platform::LogScope scope(logger, "CheckEmbeddedSignatures", platform::LogLevel::info);
-    return checkDocument(input, settings, false);
+    return checkDocument(input, settings, false, monitor);
+}
+
+std::unique_ptr<CVerificationResult> CSignatureProvider::CheckEmbeddedSignature(
+    const CInputDescriptor& input, int index, const Settings& settings, IProgressMonitor* monitor) const {
+    const platform::LogScope scope(logger, "CheckEmbeddedSignature", platform::LogLevel::info);
+    Settings all = settings;
+    all.setCheckOnlyLastSignature(false);
+    return checkDocument(input, all, false, monitor, index);
+}
+
+bool CSignatureProvider::CheckEmbeddedSignatureIntegrity(const wxString& file, int index,
+                                                         IProgressMonitor* monitor) {
+    const platform::LogScope scope(logger, "CheckEmbeddedSignatureIntegrity", platform::LogLevel::info);
+    const CSignatureInfo found = CSignatureInfo::ofPdf(file, Settings());
+    const auto& signatures = found.getSignatures();
+    if (found.getError() != 0 || index < 0 || index >= std::ssize(signatures)) return false;
+    if (monitor) {
+        monitor->setStepCount(3 * int(signatures.size()));
+        monitor->onStart();
+        monitor->onFinish();
+    }
+    return signatures[size_t(index)]->CheckIntegrity();
 }
 
 std::unique_ptr<CVerificationResult> CSignatureProvider::CheckTiffSignatures(const CInputDescriptor& input,
                                                                              const Settings& settings) const {
     const platform::LogScope scope(logger, "CheckTiffSignatures", platform::LogLevel::info);
-    return checkDocument(input, settings, true);
+    return checkDocument(input, settings, true, nullptr);
 }
 
 std::unique_ptr<CDetachedVerificationResult> CSignatureProvider::CheckDetachedSignature(

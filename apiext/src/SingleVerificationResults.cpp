@@ -1,7 +1,11 @@
 #include "apiext/src/SingleVerificationResults.h"
 
 #include "apiext/src/ReportElements.h"
+#include "apiext/src/Text.h"
 #include "apiext/src/VerificationResultSign.h"
+#include "crypto/PKCS7.h"
+#include "platform/Cms.h"
+#include "platform/Files.h"
 
 namespace cordelapi::core {
 
@@ -23,6 +27,21 @@ void CDetachedVerificationResult::describe(CReportElements& report) const {
         report.add("reason", "");
     });
     report.close();
+}
+
+CTsrInfo::CTsrInfo(platform::ByteView response) {
+    using CordelCrypto::CPKCS7;
+    const platform::ByteView token = CPKCS7::FindTimestamp(response);
+    const auto message = CPKCS7::IsTimestamp(token) ? platform::readCms(token) : std::nullopt;
+    const bool intact =
+        message && message->content && CPKCS7::VerifyContent(*message, [&](platform::HashAlg algorithm) {
+            return platform::digest(algorithm, *message->content);
+        });
+    m_error = intact ? 0 : CPKCS7::notVerified;
+}
+
+CTsrInfo::CTsrInfo(const wxString& file) : CTsrInfo(platform::MappedFile(text::path(file)).view()) {
+    if (!platform::isReadable(text::path(file))) m_error = UNREADABLE_FILE;
 }
 
 void CCertificateVerificationResult::describe(CReportElements& report) const {

@@ -153,8 +153,9 @@ void CVerificationResultBase::describeDocument(CReportElements& report) const {
         return dateTime(fromSeconds(seconds), getSettings().getReportSettings());
     };
     report.open("document");
-    report.add("name", m_input.getFilename());
-    report.add("signature", m_input.getSigname());
+    report.add("name", m_input.getDisplayname());
+    report.add("signature",
+               m_input.getDisplaySigname().empty() ? m_input.getSigname() : m_input.getDisplaySigname());
     if (m_file && m_file->size > 0) {
         report.property("unit", "bytes");
         report.add("size", std::to_string(m_file->size));

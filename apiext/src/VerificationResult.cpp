@@ -2,12 +2,20 @@
 
 #include <algorithm>
 
+#include "apiext/src/ErrorCodeResolver.h"
+#include "apiext/src/SignatureStatus.h"
 #include "apiext/src/Text.h"
 
 namespace cordelapi::core {
 
 CVerificationResultBase::CVerificationResultBase(const CInputDescriptor& input)
     : m_input(input), m_file(platform::fileFacts(text::path(input.getFilename()))) {}
+
+wxString CVerificationResultBase::getErrorMsg() const {
+    if (!getErrorCodeResolver()) return {};
+    return getErrorCodeResolver()->getMessage(isAppErrorOccured() ? int(CSignatureStatus::NOT_AVAILABLE)
+                                                                  : getErrorCode());
+}
 
 wxString CVerificationResultItem::getSignerName() const {
     const wxString name = m_signature->getSignername();

@@ -20,16 +20,24 @@ namespace cordelapi::core {
 class CAlgorithmSuitability;
 class CReportElements;
 class CTrustedCertList;
+class IErrorCodeResolver;
 class CXMLWriter;
 
 // The checked document, with its separate signature file if it has one.
 class CInputDescriptor {
 public:
     explicit CInputDescriptor(const wxString& document, const wxString& signature = wxString())
-        : m_filename(document), m_signame(signature) {}
+        : m_filename(document), m_signame(signature) {
+        setDisplayName(document);
+        setDisplaySigname(signature);
+    }
 
     wxString getFilename() const { return m_filename; }
     wxString getSigname() const { return m_signame; }
+
+    // As reports name them.
+    CONFIG_SETTING(wxString, getDisplayname, setDisplayName);
+    CONFIG_SETTING(wxString, getDisplaySigname, setDisplaySigname);
 
 private:
     wxString m_filename;
@@ -53,12 +61,17 @@ public:
     virtual wxString getSigtype() const = 0;
     virtual int getErrorCode() const = 0;
 
+    bool hasSignatures() const { return getSignatureCount() > 0; }
+    bool isCheckFailure() const { return getCheckStatus() == CHECK_INVALID; }
+    wxString getErrorMsg() const;  // what the attached catalogue says about the code
+
     // The report as a document of its own, and as a part of the writer's.
     wxString toXML() const;
     void appendToXMLWriter(CXMLWriter* writer) const;
 
     enum Encoding { ISO_8859_1 = 0, UTF_8 = 1 };
 
+    CONFIG_SETTING(const IErrorCodeResolver*, getErrorCodeResolver, AttachErrorCodeResolver, nullptr);
     CONFIG_SETTING(const CAlgorithmSuitability*, getAlgorithmSuitability, AttachAlgorithmSuitability,
                    nullptr);
     CONFIG_SETTING(const CTrustedCertList*, getTrustedCertList, AttachTrustedCertList, nullptr);

@@ -45,6 +45,12 @@ public:
     CONFIG_SETTING(bool, isSSLActive, setSSLActive, false);
     CONFIG_SETTING(wxString, getSslCaPath, setSslCaPath);
     CONFIG_SETTING(wxString, getSslCaFile, setSslCaFile);
+    // Kept for programs that show these settings: the signature provider has a cache of its own.
+    CONFIG_SETTING(bool, isOcspCacheEnabled, setOcspCacheEnabled, false);
+    CONFIG_SETTING(int, getOcspCacheValidity, setOcspCacheValidity, 300);  // seconds
+    // Where a check of several documents stands, for its progress.
+    CONFIG_SETTING(int, getItemsCount, setItemsCount, 0);
+    CONFIG_SETTING(int, getCurrItemIdx, setCurrItemIdx, 0);
     CONFIG_SETTING(const CReportSettings*, getReportSettings, setReportSettings, nullptr);  // borrowed
 
 public:
@@ -52,15 +58,26 @@ public:
     bool hasVerificationMethod(int method) const { return (getVerificationMethod() & method) == method; }
 
     bool isCRLCheck() const { return hasVerificationObject(REVOCATION); }
+    // What is usually looked at, with lists or a responder or without asking anybody.
+    void setCRLCheck(bool ask);
+    void setOCSPCheck(bool ask);  // leaves the signer's name out
+
+    int getVerificationStepsCount() const;  // of all documents
+    int getVerificationStepsStart() const;  // of the current one
 
     // Responders by the common name of the issuer, in any letter case. The first enabled one that fits
     // counts.
     void setOcspUrl(const std::vector<COcspURLTable>& entries);  // adds them
+    int getOcspUrlCount() const { return int(m_ocspUrls.size()); }
     wxString findOcspUrl(const wxString& issuer) const;
+    wxString findOcspUrl(const wxString& issuer, const wxString& serial) const;
     // Whom the chosen method asks about certificates of this issuer; empty: whom the certificate names.
     wxString getRevocationCheckURL(const wxString& issuer) const;
 
 private:
+    wxString findOcspUrl(const wxString& issuer, const wxString* serial) const;
+    int stepsOfOne() const;
+
     std::vector<COcspURLTable> m_ocspUrls;
 };
 

@@ -6,6 +6,7 @@
 #include <wx/sstream.h>
 #include <wx/xml/xml.h>
 
+#include "apiext/src/ProgressMonitor.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
@@ -122,6 +123,27 @@ TEST(VerificationError, TellsWhatTheBitsMean) {
     CSignatureProvider::SetLanguage("de");
 }
 
+TEST(VerificationDescriptor, UsualChecksAndTheirSteps) {
+    Settings settings;
+    EXPECT_EQ(settings.getVerificationStepsCount(), 4);
+    settings.setOCSPCheck(true);
+    EXPECT_EQ(settings.getVerificationObject(), 29);
+    EXPECT_EQ(settings.getVerificationMethod(), Settings::OCSP);
+    settings.setCRLCheck(true);
+    EXPECT_EQ(settings.getVerificationObject(), 31);
+    EXPECT_EQ(settings.getVerificationMethod(), Settings::CRL);
+    settings.setItemsCount(3);
+    settings.setCurrItemIdx(2);
+    EXPECT_EQ(settings.getVerificationStepsCount(), 15);
+    EXPECT_EQ(settings.getVerificationStepsStart(), 10);
+
+    settings.setOcspUrl(
+        {{"CA", "off", "1", false}, {"CA", "first", "1", true}, {"ca", "second", "AB", true}});
+    EXPECT_EQ(settings.findOcspUrl("ca"), "first");
+    EXPECT_EQ(settings.findOcspUrl("CA", "ab"), "second");
+    EXPECT_EQ(settings.findOcspUrl(""), "");
+}
+
 TEST_F(Verification, SignatureFilesOfOthers) {
     const struct {
         const char* signer;
@@ -131,6 +153,8 @@ TEST_F(Verification, SignatureFilesOfOthers) {
                     {"rsa", {"-keyopt", "rsa_padding_mode:pss"}, 0},
                     {"rsa", {"-noattr"}, 0},
                     {"p256", {"-noattr", "-md", "sha512"}, 0},
+                    {"rsa", {"-md", "sha224"}, 0},
+                    {"rsa", {"-md", "sha3-256"}, 0},
                     {"p521", {"-cades"}, 0},
                     {"p384", {"-signer", file("p256.pem"), "-inkey", file("p256.key"), "-md", "sha384"}, 0},
                     {"expired", {}, Error::SIGNED_NOT_IN_TIME | Error::SIGNED_NOT_IN_CA_TIME},
@@ -178,6 +202,12 @@ TEST_F(Verification, TimeStampsOfOthers) {
 }
 
 TEST_F(Verification, PdfsOfOthers) {
+    const auto utf16 = [](const char* name) {  // as most programs write it, with its mark escaped
+        std::string octets = "\\376\\377";
+        for (const wxUniChar c : text::fromUtf8(name))
+            octets += wxString::Format("\\000\\%03o", unsigned(c.GetValue())).ToStdString();
+        return octets;
+    };
     const auto sign = [](const std::string& bytes) {
         cms("p256", {}, bytes);
         return lab::readFile(file("message"));
@@ -215,6 +245,8 @@ TEST_F(Verification, PdfsOfOthers) {
                   "ferin P-256)",
                   sign, 0},
                  {"adbe.pkcs7.detached", "/Name(Dr. Boss)", sign, Error::NAME_WRONG},
+                 {"adbe.pkcs7.detached", "/Name(" + utf16("Test Prüferin P-256") + ")", sign, 0},
+                 {"adbe.pkcs7.detached", "/Name(\xEF\xBB\xBFTest Prüferin P-256)", sign, 0},
                  {"ETSI.CAdES.detached", "", sign, 0},
                  {"adbe.pkcs7.sha1", "", signHash, 0},
                  {"adbe.x509.rsa_sha1", certificate + ">/Name(Test Signer RSA)", signBare, 0},
@@ -283,6 +315,64 @@ TEST_F(Verification, CertificatesBeforeAndAfterTheirRevocation) {
                                                    wxDateTime::Now())
                            ->getErrorCode()),
               Error::CERT_CHECK_FAILED);
+}
+
+// Nobody can say that it was signed before the revocation.
+TEST_F(Verification, RevokedSignersWhoNameNoTime) {
+    const std::string pdf = lab::signedPdf("adbe.pkcs7.detached", "", [](const std::string& bytes) {
+        cms("revoked", {"-noattr"}, bytes);
+        return lab::readFile(file("message"));
+    });
+    Settings settings;
+    settings.setOCSPCheck(true);
+    const auto result =
+        m_provider.CheckEmbeddedSignatures(CInputDescriptor(write("revoked.pdf", pdf)), settings);
+    ASSERT_EQ(result->getSignatureCount(), 1);
+    EXPECT_EQ(uint32_t(result->getResults()[0]->getErrorCode()), Error::REVOKED);
+    EXPECT_TRUE(result->isCheckFailure());
+}
+
+namespace {
+
+// Writes down what a program is told.
+class Steps : public IProgressMonitor {
+public:
+    void setStepCount(int count) override { log += "count " + std::to_string(count) + "\n"; }
+    void onStart() override { log += "start\n"; }
+    void onFinish() override { log += "finish\n"; }
+    void setStepText(int step, const wxString& text) override {
+        log += std::to_string(step) + ": " + text::utf8(text) + "\n";
+    }
+    void setStep(int step) override { log += std::to_string(step) + "\n"; }
+    void stepDone() override { ++read; }
+
+    std::string log;
+    int read = 0;
+};
+
+}
+
+TEST_F(Verification, OneSignatureOfMany) {
+    write("page.pdf", lab::onePagePdf("page"));
+    const std::string nss = lab::get().nssFolder();
+    run({"pdfsig", "-nssdir", nss, "-add-signature", "-nick", "rsa", file("page.pdf"), file("once.pdf")});
+    run({"pdfsig", "-nssdir", nss, "-add-signature", "-nick", "rsa", file("once.pdf"), file("twice.pdf")});
+    // The second signature alone is broken.
+    std::string pdf = read("twice.pdf");
+    pdf[read("once.pdf").size() + 5] ^= 1;
+    const wxString name = write("second-broken.pdf", pdf);
+    const CInputDescriptor input(name);
+    Steps steps;
+    EXPECT_TRUE(m_provider.CheckEmbeddedSignature(input, 0, all(), &steps)->isValid());
+    EXPECT_EQ(steps.log,
+              "count 6\nstart\n0: Check the signature 1 of 2 on the document.\nExtract the signature field.\n"
+              "2\nfinish\n");
+    EXPECT_EQ(steps.read, 3);
+    EXPECT_FALSE(m_provider.CheckEmbeddedSignature(input, 1, all())->isValid());
+    EXPECT_FALSE(m_provider.CheckEmbeddedSignature(input, 2, all())->isValid());
+    EXPECT_TRUE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 0));
+    EXPECT_FALSE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 1));
+    EXPECT_FALSE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 2));
 }
 
 namespace {
@@ -372,6 +462,9 @@ TEST_F(Verification, DeMailMessages) {
     const wxString box = text::fromUtf8(lab::get().deMail("box").string());
     const auto all = m_provider.CheckMailBox(CInputDescriptor(box), Verification::all());
     ASSERT_EQ(all->getResultItems().size(), 3u);
+    Steps steps;
+    m_provider.CheckMailBox(CInputDescriptor(box), integrity, &steps);
+    EXPECT_THAT(steps.log, testing::StartsWith("count 3\n1: Integrity is checked\nstart\n"));
     EXPECT_EQ(all->getCheckStatus(), CHECK_INVALID);  // one should be signed and isn't
     const auto parts = CSignatureProvider::GetMailBoxItemList(box);
     EXPECT_TRUE(
