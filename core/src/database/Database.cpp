@@ -16,12 +16,6 @@ std::string ConnectionText(const wxString& dsn, const wxString& user, const wxSt
     return text::utf8("DSN=" + dsn + ";UID=" + user + ";PWD={" + quoted + "}");
 }
 
-std::unique_ptr<soci::session> Open(const wxString& dsn, const wxString& user, const wxString& password) {
-    soci::connection_parameters parameters(soci::odbc, ConnectionText(dsn, user, password));
-    parameters.set_option(soci::odbc_option_driver_complete, "0");
-    return std::make_unique<soci::session>(parameters);
-}
-
 std::string ErrorText(const std::exception& error) {
     const auto* known = dynamic_cast<const soci::soci_error*>(&error);
     return known ? known->get_error_message() : error.what();
@@ -63,7 +57,11 @@ void Prepare(soci::statement& statement, const std::string& text, const std::vec
 template <class Work>
 auto Connection::Use(const Work& work) {
     const std::lock_guard lock(m_mutex);
-    if (!m_session) m_session = database::Open(m_dsn, m_user, m_password);
+    if (!m_session) {
+        soci::connection_parameters parameters(soci::odbc, ConnectionText(m_dsn, m_user, m_password));
+        parameters.set_option(soci::odbc_option_driver_complete, "0");  // there is nobody to be asked
+        m_session = std::make_unique<soci::session>(parameters);
+    }
     try {
         return work();
     } catch (...) {

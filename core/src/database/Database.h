@@ -16,9 +16,6 @@
 
 namespace database {
 
-// Throws when the data source can't be had; nobody is asked for what is missing.
-std::unique_ptr<soci::session> Open(const wxString& dsn, const wxString& user, const wxString& password);
-
 // What the driver manager is given: the password may hold any character.
 std::string ConnectionText(const wxString& dsn, const wxString& user, const wxString& password);
 

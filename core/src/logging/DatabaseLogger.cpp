@@ -21,45 +21,45 @@ CDatabaseLogger::~CDatabaseLogger() {
 void CDatabaseLogger::Initialize(QuillmarkCore* core) {
     const auto config = core->GetConfig();
     if (!config) return;
-    m_source = *config->GetLogDSN();
-    if (m_source.GetDSN().empty())
+    const CLogDSN& source = *config->GetLogDSN();
+    if (source.GetDSN().empty()) {
         logger.warn("events go to no database: the configuration names no data source");
-    else
-        Open();
+        return;
+    }
+    m_database =
+        std::make_unique<database::Connection>(source.GetDSN(), source.GetUser(), source.GetPassword());
+    Open();
 }
 
 bool CDatabaseLogger::OpenDatabase() {
     try {
-        m_session = database::Open(m_source.GetDSN(), m_source.GetUser(), m_source.GetPassword());
+        m_database->Open();
         m_isAway = false;
     } catch (const std::exception& error) {
         if (!m_isAway) logger.error("got ", database::ErrorText(error));
         m_isAway = true;
     }
-    return m_session != nullptr;
+    return !m_isAway;
 }
 
 bool CDatabaseLogger::Write(const Entry& entry) {
     // Over a fresh connection once more: the old one may have broken since the last event.
-    for (const bool again : {true, false}) {
-        while (!m_session && !OpenDatabase())
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        while (!OpenDatabase())
             if (!Wait(pauseBetweenAttempts)) return false;
         if (Insert(entry)) return true;
-        if (again) m_session.reset();
     }
     return true;  // the database is there and refuses this one
 }
 
 bool CDatabaseLogger::Insert(const Entry& entry) {
     namespace text = cordelapi::text;
-    const std::string time = event::LocalTime("%Y.%m.%d %H:%M:%S", entry.time);
-    const int module = entry.module, severity = entry.severity;
-    const std::string message = text::utf8(entry.message), file = text::utf8(entry.file);
     try {
-        *m_session << "INSERT INTO events (tstamp, moduleid, severityid, msg, file) "
-                      "VALUES (:tstamp, :moduleid, :severityid, :msg, :file)",
-            soci::use(time, "tstamp"), soci::use(module, "moduleid"), soci::use(severity, "severityid"),
-            soci::use(message, "msg"), soci::use(file, "file");
+        m_database->Execute(
+            "INSERT INTO events (tstamp, moduleid, severityid, msg, file) "
+            "VALUES (:tstamp, :moduleid, :severityid, :msg, :file)",
+            {event::LocalTime("%Y.%m.%d %H:%M:%S", entry.time), entry.module, entry.severity,
+             text::utf8(entry.message), text::utf8(entry.file)});
         logger.debug("Database record inserted");
         return true;
     } catch (const std::exception& error) {

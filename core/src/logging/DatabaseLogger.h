@@ -5,8 +5,8 @@
 #include "core/src/config/LogDSN.h"
 #include "core/src/logging/QueuedLogTarget.h"
 
-namespace soci {
-class session;
+namespace database {
+class Connection;
 }
 
 // Writes each event as a row of the table `events`, which must exist:
@@ -24,7 +24,6 @@ private:
     bool Write(const Entry& entry) override;
     bool Insert(const Entry& entry);
 
-    CLogDSN m_source;
-    std::unique_ptr<soci::session> m_session;
+    std::unique_ptr<database::Connection> m_database;
     bool m_isAway = false;
 };

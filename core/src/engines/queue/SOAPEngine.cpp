@@ -28,7 +28,9 @@ platform::Path PathOf(const wxString& name) {
 }
 
 CSOAPEngine::CSOAPEngine() = default;
-CSOAPEngine::~CSOAPEngine() = default;
+CSOAPEngine::~CSOAPEngine() {
+    m_worker.reset();  // it works with all the rest
+}
 
 wxString CSOAPEngine::GetEngineName() {
     return CMsg::Text(10325);
