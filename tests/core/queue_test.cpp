@@ -125,6 +125,16 @@ TEST_F(Queue, EachTaskGetsItsResult) {
     tables.add(1, "it's; DROP TABLE tasks.pdf", page, {{"reason", "it's"}, {"location", "Köln"}});
     tables.add(2, "letter.txt", "letter");
     tables.add(3, "broken.pdf", "%PDF-1.7");
+    lab::writeFile(
+        spool / "place.xml",
+        platform::bytesOf("<signatureposition><anchor>topleft</anchor><coordinates x='50' y='150' "
+                          "width='200' height='100'/><signatureappearance width='200' height='100'>"
+                          "<field content='Approved' width='150' height='20'/></signatureappearance>"
+                          "</signatureposition>"));
+    lab::writeFile(spool / "settings.xml",
+                   platform::bytesOf("<signaturesettings><documentsettings><location>Bonn</location>"
+                                     "</documentsettings></signaturesettings>"));
+    tables.add(9, "shown.pdf", page, {{"signposfilename", "place.xml"}, {"settingsfile", "settings.xml"}});
     lab::writeFile(m_home / "outside.pdf", platform::bytesOf(page));
     Sql("INSERT INTO tasks (id, engineid, statusid, localfilename) VALUES (4, 7, 2, '../outside.pdf'), "
         "(5, 7, 2, NULL), (6, 8, 2, 'letter.txt'), (7, 7, 1, 'letter.txt')");
@@ -139,6 +149,11 @@ TEST_F(Queue, EachTaskGetsItsResult) {
     EXPECT_TRUE(lab::pdfSignaturesValid(spool / "it's; DROP TABLE tasks.pdf"));
     EXPECT_THAT(Text(spool / "it's; DROP TABLE tasks.pdf"), HasSubstr("/Reason (it's)"));
     EXPECT_TRUE(lab::cmsVerifies(spool / "letter.txt.p7s", spool / "letter.txt"));
+    EXPECT_THAT(Result(9), StartsWith("6|0|"));
+    EXPECT_TRUE(lab::pdfSignaturesValid(spool / "shown.pdf"));
+    EXPECT_THAT(Text(spool / "shown.pdf"), HasSubstr("/Location (Bonn)"));
+    lab::run({"qpdf", "--flatten-annotations=all", spool / "shown.pdf", m_home / "flat.pdf"});
+    EXPECT_THAT(lab::run({"pdftotext", m_home / "flat.pdf", "-"}).text, HasSubstr("Approved"));
     EXPECT_EQ(Text(m_home / "outside.pdf"), page);
     EXPECT_EQ(lab::readFile(certificate), lab::get().der("rsa"));
     EXPECT_EQ(Sql("SELECT statusid, remotesignconnector <> '' FROM engines"), "2|t\n");
