@@ -20,7 +20,8 @@ int failed(const char* reason) {
     return CPKCS7SSL::notVerified;
 }
 
-// The time of a token if it is for this signature, else 0: anybody can put another one there.
+// The time of a token if an authority has made it for this signature, else 0: anybody can put another one
+// there.
 int64_t timeOf(ByteView token, ByteView signature) {
     Bytes tstInfo;
     CPKCS7SSL::GetTimestampBlob(token, tstInfo);
@@ -28,8 +29,11 @@ int64_t timeOf(ByteView token, ByteView signature) {
     const CAsn1_MessageImprint* const imprint = info.getMessageImprint();
     const auto algorithm = imprint ? platform::hashAlgByOid(imprint->getHashAlgorithmOID()) : std::nullopt;
     if (!algorithm ||
-        !std::ranges::equal(platform::digest(*algorithm, signature), imprint->getHashedMessage()))
+        !std::ranges::equal(platform::digest(*algorithm, signature), imprint->getHashedMessage()) ||
+        CPKCS7SSL::VerifyCMS(token, {}, false) != 0)
         return 0;
+    const auto stamper = platform::certFacts(CPKCS7SSL::GetSignerCertEx(token, 0));
+    if (!stamper || !stamper->timeStamper) return 0;
     return CPKCS7SSL::GetTimestampDateTime(tstInfo);
 }
 

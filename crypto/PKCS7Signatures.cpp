@@ -20,8 +20,10 @@ using platform::CmsSigner;
 constexpr std::string_view pssOid = "1.2.840.113549.1.1.10";
 constexpr std::string_view messageDigest = "1.2.840.113549.1.9.4";
 
-platform::HashAlg hashOf(const CmsSigner& signer) {
-    return platform::hashAlgByOid(signer.digestOid).value_or(platform::HashAlg::sha256);
+std::optional<platform::HashAlg> hashOf(const CmsSigner& signer) {
+    const auto named = platform::hashAlgByOid(signer.digestOid);
+    // Some name the algorithm of the whole signature here.
+    return named ? named : CHash::toHashAlg(CHash::getHashAlgo(signer.digestOid));
 }
 
 platform::Pad padOf(const CmsSigner& signer) {
@@ -81,7 +83,8 @@ Bytes openSignature(const CmsSigner& signer, ByteView certificate, const platfor
     const auto block = key.openRsa(signer.signature);
     if (!block) return {};
     if (auto checked = readBlock(*block)) return std::move(checked->hash);
-    return readLooseBlock(*block, platform::digestSize(hashOf(signer)), certificate);
+    const auto hash = hashOf(signer);
+    return hash ? readLooseBlock(*block, platform::digestSize(*hash), certificate) : Bytes();
 }
 
 // The digest of the content that a signer signed; empty when there is none.
@@ -118,7 +121,8 @@ int CPKCS7::Verify(const platform::CmsMessage& message) {
         Bytes attributes(signer.signedAttributesElement.begin(), signer.signedAttributesElement.end());
         attributes[0] = 0x31;  // signed as a plain SET, stored with a tag of its own
         const auto hash = hashOf(signer);
-        return key.verify(padOf(signer), hash, platform::digest(hash, attributes), signer.signature);
+        return hash &&
+               key.verify(padOf(signer), *hash, platform::digest(*hash, attributes), signer.signature);
     });
     return all ? 0 : notVerified;
 }
@@ -128,12 +132,13 @@ bool CPKCS7::FitsContent(const platform::CmsMessage& message, const Digests& dig
     return allSigners(message, [&](const CmsSigner& signer, ByteView certificate, const auto& key) {
         if (!isTypeSigned(message, signer)) return false;
         const auto hash = hashOf(signer);
-        const auto [at, isNew] = digests.try_emplace(hash);
-        if (isNew) at->second = digestOf(hash);
+        if (!hash) return false;
+        const auto [at, isNew] = digests.try_emplace(*hash);
+        if (isNew) at->second = digestOf(*hash);
         const Bytes& digest = at->second;
         return !digest.empty() && (signedDigest(signer, certificate, key) == digest ||
                                    (signer.signedAttributesElement.empty() &&
-                                    key.verify(padOf(signer), hash, digest, signer.signature)));
+                                    key.verify(padOf(signer), *hash, digest, signer.signature)));
     });
 }
 

@@ -20,6 +20,14 @@ using I18N::CMsg;
 
 const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 
+// Time stamps are for their authorities: any other signer could make them for the past.
+bool mayHaveSigned(const CSignatureInfoItem& signature) {
+    const CPkcs7info* message = signature.getPkcs7Info();
+    if (!message || !message->isTimeStamp()) return true;
+    const auto facts = platform::certFacts(signature.getSignerCert()->der());
+    return facts && facts->timeStamper;
+}
+
 }
 
 void CSignatureProvider::attachTo(CVerificationResultBase& result, const Settings& settings) const {
@@ -50,8 +58,10 @@ int CSignatureProvider::checkSignature(const CSignatureInfoItem& signature, cons
          [&] { return signature.CheckIntegrity() ? 0 : int(Error::INTEGRITY_WRONG); });
     look(Settings::SIGNER_NAME, CMsg::CHECKING_NAME,
          [&] { return signature.CheckPerson() ? 0 : int(Error::NAME_WRONG); });
-    look(Settings::CHAIN, CMsg::CHECKING_CHAIN,
-         [&] { return signer->CheckChain(settings.getVerificationModel(), time, m_trustedCerts); });
+    look(Settings::CHAIN, CMsg::CHECKING_CHAIN, [&] {
+        return signer->CheckChain(settings.getVerificationModel(), time, m_trustedCerts) |
+               (mayHaveSigned(signature) ? 0 : int(Error::CERT_CHECK_FAILED));
+    });
     look(Settings::TIME, CMsg::CHECKING_TIME,
          [&] { return signature.CheckTime(time) ? 0 : int(Error::SIGNED_NOT_IN_TIME); });
     look(Settings::REVOCATION, CMsg::CHECKING_REVOCATION,

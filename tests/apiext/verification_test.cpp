@@ -174,6 +174,12 @@ TEST_F(Verification, SignatureFilesOfOthers) {
                             text::fromUtf8(file("changed"))),
                   Error::INTEGRITY_WRONG);
     }
+    // The digest that the signer names is one that nobody knows.
+    const wxString document = text::fromUtf8(file("content"));
+    cms("rsa");
+    std::string message = read("message");
+    message[message.rfind("\x65\x03\x04\x02\x01")] ^= 1;
+    EXPECT_EQ(checkFile(write("changed", message), document), Error::INTEGRITY_WRONG);
     EXPECT_EQ(checkFile(write("garbage", "no message"), write("other", "text")), uint32_t(-22));
     EXPECT_EQ(checkFile(text::fromUtf8(file("missing")), write("other", "text")), Error::INTEGRITY_WRONG);
     EXPECT_EQ(checkFile(cms("rsa"), text::fromUtf8(file("missing"))), Error::INTEGRITY_WRONG);
@@ -195,6 +201,11 @@ TEST_F(Verification, TimeStampsOfOthers) {
                   Error::INTEGRITY_WRONG);
     }
     write("stamped", "some text");
+    run({"openssl", "cms", "-verify", "-noverify", "-inform", "DER", "-in", file("stamp"), "-out",
+         file("tstinfo")});
+    const wxString forged =
+        cms("rsa", {"-nodetach", "-econtent_type", "1.2.840.113549.1.9.16.1.4"}, read("tstinfo"));
+    EXPECT_EQ(checkFile(forged, document), Error::CERT_CHECK_FAILED) << "by somebody who is no authority";
     const std::string stamp = read("stamp");
     EXPECT_EQ(
         checkFile(write("changed", withOtherOctet(stamp, stamp.substr(stamp.size() - 20, 5))), document),
@@ -458,6 +469,7 @@ TEST_F(Verification, DeMailMessages) {
     EXPECT_EQ(changed->getResult(), CHECK_INVALID);
     write("text", "no message");
     EXPECT_FALSE(check(file("text"))->getIsDeMail());
+    EXPECT_FALSE(check(file("missing"))->getIsDeMail());
 
     const wxString box = text::fromUtf8(lab::get().deMail("box").string());
     const auto all = m_provider.CheckMailBox(CInputDescriptor(box), Verification::all());
