@@ -2,6 +2,7 @@
 // Binary data as the whole system passes it around.
 
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 #include <string>
 #include <string_view>
@@ -17,6 +18,12 @@ inline ByteView bytesOf(std::string_view text) {
 }
 inline std::string_view textOf(ByteView bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+inline Bytes joined(std::initializer_list<ByteView> parts) {
+    Bytes all;
+    for (const ByteView part : parts) all.insert(all.end(), part.begin(), part.end());
+    return all;
 }
 
 }

@@ -24,6 +24,8 @@ struct ConfigSC {
     bool isService = false;  // nobody is there to be asked or told anything
     bool usePINDialogCallback = false;
     bool (*pinDialogCallback)(FPINDialogCallBackParams*) = nullptr;
+    // Draws the windows of this library, which has none itself. Registered by hosts with a desktop.
+    bool (*pinWindow)(FPINDialogCallBackParams*) = nullptr;
     bool IsPINDialogCallbackActive() const { return usePINDialogCallback && pinDialogCallback; }
 
     ConfigSC();

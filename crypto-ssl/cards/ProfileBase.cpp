@@ -30,7 +30,7 @@ std::optional<Answer> CSC_Profile_Base::SendToCard(const Apdu& apdu) {
 }
 
 std::optional<Answer> CSC_Profile_Base::SendProtected(const Apdu& apdu) {
-    if (!channel) return SendToCard(apdu);
+    if (!channel || !channel->protects(apdu)) return SendToCard(apdu);
     const auto answer = SendToCard(channel->protect(apdu));
     return answer ? channel->open(*answer) : std::nullopt;
 }

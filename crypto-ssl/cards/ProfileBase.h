@@ -18,6 +18,7 @@ namespace CordelCryptoSSL {
 class SecureChannel {
 public:
     virtual ~SecureChannel() = default;
+    virtual bool protects(const Apdu&) const = 0;  // others go as they are
     virtual Apdu protect(const Apdu&) = 0;
     // Nothing when the answer is damaged or not from this card.
     virtual std::optional<Answer> open(const Answer&) = 0;

@@ -64,12 +64,6 @@ const Dialect& dialectOf(CardType type) {
 
 const Bytes masterFile{0x3F, 0x00};
 
-Bytes joined(const Bytes& first, ByteView second) {
-    Bytes result = first;
-    result.insert(result.end(), second.begin(), second.end());
-    return result;
-}
-
 }
 
 // Selection
@@ -102,7 +96,7 @@ bool CSC_Profile_Base::selectFolder(ByteView identifier) {
     const int tries = m_cardType == CardType::TCOS20 ? 3 : 1;
     if (!select({0x00, 0xA4, p1, p2, Bytes(identifier.begin(), identifier.end()), le}, tries)) return false;
     const bool isAnew = std::ranges::equal(ByteView(m_path).last(2), identifier);
-    if (!isAnew) m_path = joined(m_path, identifier);
+    if (!isAnew) m_path = platform::joined({m_path, identifier});
     m_file.clear();
     return true;
 }
@@ -189,7 +183,7 @@ ByteView CSC_Profile_Base::toSelect(ByteView target, unsigned how) {
 }
 
 std::string CSC_Profile_Base::GetCurrFilePath() const {
-    return CTokHelp::binToHex(joined(m_path, m_file));
+    return CTokHelp::binToHex(platform::joined({m_path, m_file}));
 }
 
 // Reading
