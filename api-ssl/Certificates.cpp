@@ -2,20 +2,29 @@
 
 #include "api-ssl/CertificateHandle.h"
 #include "crypto-ssl/CertHandlerSSL.h"
+#include "crypto-ssl/cards/SCUtils.h"
 #include "flat/Border.h"
 #include "platform/Pkcs12.h"
 
 #include <algorithm>
 
+using CordelCryptoSSL::CSCUtils;
 using platform::Bytes;
 
-// There are no readers yet, so no card holds a certificate.
-int GetNumCertSSL(int) {
-    return 0;
+int GetNumCertSSL(int reader) {
+    return api::guarded("GetNumCertSSL", 0, [&] { return CSCUtils::GetNumCerts(reader); });
 }
 
-X509Handle GetCertX509(int, int, char*) {
-    return nullptr;
+X509Handle GetCertX509(int reader, int index, char* certId) {
+    X509Handle handle = nullptr;
+    api::guarded("GetCertX509", -1, [&] {
+        Bytes certificate = CSCUtils::GetX509(reader, index);
+        if (certificate.empty()) return -1;
+        if (certId) api::copyText(std::to_string(index), certId, cordelapissl_room::certificateField);
+        handle = new Bytes(std::move(certificate));
+        return 0;
+    });
+    return handle;
 }
 
 X509Handle GetCertX509_P12(const char* path, const char* password) {

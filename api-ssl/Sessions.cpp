@@ -4,20 +4,22 @@
 
 using CordelCryptoSSL::CSignMessage;
 
-SignSessionHandle OpenSignSessionSSL(int reader, int, const char*, const char* p12Path,
-                                     const char* p12Password, const char*, const char*, int, int* error) {
+SignSessionHandle OpenSignSessionSSL(int reader, int slot, const char*, const char* p12Path,
+                                     const char* p12Password, const char* pin, const char* pacePin, int,
+                                     int* error) {
     constexpr int notOpened = -1414;
     SignSessionHandle session = nullptr;
     const int result = api::guarded("OpenSignSessionSSL", notOpened, [&] {
         int reason = notOpened;
-        session = CSignMessage::OpenSSLKey(p12Path, p12Password, reader, reason);
+        session =
+            p12Path ? CSignMessage::OpenSSLKey_P12(p12Path, p12Password, reason)
+                    : CSignMessage::OpenSSLKey(reader, slot, api::textOf(pin), api::textOf(pacePin), reason);
         return reason;
     });
     if (error) *error = result;
     return session;
 }
 
-// The password of a file is its PIN, so nobody needs to be asked.
 SignSessionHandle OpenSignSessionWithPINSSL(int reader, int slot, const char* certId, const char* p12Path,
                                             const char* p12Password, const char* pin, const char* pacePin,
                                             int hashAlgorithm, int* error) {

@@ -31,7 +31,10 @@ struct FSmartCardInfos {
 static_assert(sizeof(FSmartCardInfos) == 540);
 
 /// Belongs to the library; a host that serves PIN dialogs hands it through.
-struct CPINDialogCallbackParams;
+namespace CordelCryptoSSL {
+struct FPINDialogCallBackParams;
+}
+using CPINDialogCallbackParams = CordelCryptoSSL::FPINDialogCallBackParams;
 using PINDialogCallback = bool (*)(CPINDialogCallbackParams*);
 
 extern "C" {

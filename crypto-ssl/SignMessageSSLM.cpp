@@ -4,6 +4,8 @@
 #include <mutex>
 #include <vector>
 
+#include "crypto-ssl/cards/CardKey.h"
+#include "crypto-ssl/cards/Reader.h"
 #include "platform/Log.h"
 #include "platform/Pkcs12.h"
 
@@ -24,6 +26,11 @@ auto find(unsigned long* handle) {
                              [](const auto& key) { return key.get(); });
 }
 
+unsigned long* keep(std::shared_ptr<PrivateKey> key) {
+    const std::lock_guard lock(keysMutex);
+    return reinterpret_cast<unsigned long*>(keys.emplace_back(std::move(key)).get());
+}
+
 std::shared_ptr<PrivateKey> keyOf(unsigned long* handle) {
     const std::lock_guard lock(keysMutex);
     const auto found = find(handle);
@@ -32,11 +39,21 @@ std::shared_ptr<PrivateKey> keyOf(unsigned long* handle) {
 
 }
 
-unsigned long* CSignMessage::OpenSSLKey(const char* p12File, const char* p12Password, int reader,
-                                        int& error) {
-    if (p12File) return OpenSSLKey_P12(p12File, p12Password, error);
-    error = reader == -1 ? noReader : noCard;
-    return nullptr;
+unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string& pin,
+                                        const std::string& accessNumber, int& error) {
+    const platform::LogScope scope(logger, "OpenSSLKey");
+    const auto fail = [&](int why) {
+        error = why;
+        return nullptr;
+    };
+    if (reader == -1) return fail(noReader);
+    auto profile = CReader().GetSCProfile(reader);
+    if (!profile) return fail(noCard);
+    auto card = std::make_unique<CSCM_Interface>(std::move(profile), slot);
+    if (!card->InitPACE(accessNumber)) return fail(noPACE);
+    if (!card->VerifyPIN(pin)) return fail(noPIN);
+    error = 0;
+    return keep(std::make_shared<CardKey>(std::move(card)));
 }
 
 unsigned long* CSignMessage::OpenSSLKey_P12(const char* file, const char* password, int& error) {
@@ -53,8 +70,7 @@ unsigned long* CSignMessage::OpenSSLKey_P12(const char* file, const char* passwo
         return nullptr;
     }
     error = 0;
-    const std::lock_guard lock(keysMutex);
-    return reinterpret_cast<unsigned long*>(keys.emplace_back(std::move(opened.signer.key)).get());
+    return keep(std::move(opened.signer.key));
 }
 
 bool CSignMessage::CloseSSLKey(unsigned long* key) {
@@ -78,9 +94,10 @@ int CSignMessage::SignBlobSSLRaw(platform::ByteView data, bool isDigest, int has
     const auto key = keyOf(handle);
     if (!key) return scope.result(noKey);
     const auto hash = hashOf({.hashAlgorithm = hashAlgorithm});
-    const Pad padding = key->padding() == Pad::ecdsa ? Pad::ecdsaDer : key->padding();
+    const bool isOnCard = dynamic_cast<const CardKey*>(key.get());
+    const Pad padding = key->padding() == Pad::ecdsa && !isOnCard ? Pad::ecdsaDer : key->padding();
     auto value = key->sign(padding, hash, isDigest ? data : platform::digest(hash, data));
-    if (!value) return scope.result(notSigned);
+    if (!value) return scope.result(isOnCard ? notByCard : notSigned);
     signature = std::move(*value);
     return scope.result(0);
 }
@@ -89,7 +106,7 @@ int CSignMessage::RSADecryptBlobSSL(platform::ByteView data, unsigned long* hand
     platform::LogScope scope(logger, "RSADecryptBlobSSL");
     const auto key = keyOf(handle);
     auto decrypted = key ? key->decrypt(data) : std::nullopt;
-    if (!decrypted) return scope.result(notSigned);
+    if (!decrypted) return scope.result(dynamic_cast<const CardKey*>(key.get()) ? notByCard : notSigned);
     plain = std::move(*decrypted);
     return scope.result(0);
 }

@@ -1,5 +1,7 @@
 #include "tests/lab/CardReader.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/socket.h>
@@ -102,13 +104,18 @@ void CardReader::waitFor(int reader, bool isPresent) const {
 // Each message has its length before it, in two octets. Those of one octet are the reader's own.
 void CardReader::speak(std::stop_token stop, VirtualCard& card, int reader) const {
     constexpr uint8_t powerOn = 1, reset = 2, askForAtr = 4;
-    platform::TcpStream stream;
-    while (stream.connect("127.0.0.1", m_port + reader, 1s) != platform::NetError::none) {
+    const int connection = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    platform::TcpStream stream(connection);
+    sockaddr_in address{AF_INET, htons(static_cast<uint16_t>(m_port + reader)), {htonl(INADDR_LOOPBACK)}, {}};
+    while (::connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
         if (stop.stop_requested()) return;
         std::this_thread::sleep_for(20ms);
     }
     std::string received;
     while (!stop.stop_requested()) {
+        // The driver sends the rest of a message only when its length has been confirmed.
+        const int atOnce = 1;
+        ::setsockopt(connection, IPPROTO_TCP, TCP_QUICKACK, &atOnce, sizeof atOnce);
         const size_t before = received.size();
         const auto error = stream.readSome(received, 100ms);
         if (error == platform::NetError::timeout) continue;

@@ -1,0 +1,52 @@
+#include "crypto-ssl/cards/CardKey.h"
+
+#include "platform/Log.h"
+#include "platform/Ssl.h"
+
+namespace CordelCryptoSSL {
+
+namespace {
+
+using platform::HashAlg;
+using platform::Pad;
+
+const platform::Logger logger("CordelCryptoSSL.CSignMessage");
+
+}
+
+Pad CardKey::padding() const {
+    switch (m_card->GetProfile().signAlgo) {
+        case CSC_Profile::RSASSA_PSS:
+            return Pad::pss;
+        case CSC_Profile::ECDSA:
+            return Pad::ecdsa;
+        default:
+            return Pad::pkcs1;
+    }
+}
+
+std::optional<Bytes> CardKey::sign(Pad pad, HashAlg hash, ByteView digest) const {
+    const CSC_Profile& profile = m_card->GetProfile();
+    if ((pad == Pad::ecdsaDer ? Pad::ecdsa : pad) != padding()) return {};
+    if (!profile.IsHashAlgoSupported(static_cast<int>(hash))) {
+        const bool knowsSha256 = profile.IsHashAlgoSupported(static_cast<int>(HashAlg::sha256));
+        throw platform::KeyRefused(knowsSha256 ? onlySha256 : noDigest, "the card doesn't sign this digest");
+    }
+    const std::lock_guard lock(m_mutex);
+    const bool hadPin = !m_card->NeedsPIN();
+    Bytes signature;
+    if (m_card->SignData(hash, digest, pad == Pad::pkcs1, signature) != SC_OK) {
+        logger.error(hadPin ? "the card didn't sign" : "the card wants its PIN before it signs again");
+        return {};
+    }
+    return pad == Pad::ecdsaDer ? platform::ssl::derEcdsa(signature) : signature;
+}
+
+std::optional<Bytes> CardKey::decrypt(ByteView cryptogram) const {
+    const std::lock_guard lock(m_mutex);
+    Bytes plain;
+    if (m_card->RSADecrypt(cryptogram, plain) != SC_OK) return {};
+    return plain;
+}
+
+}

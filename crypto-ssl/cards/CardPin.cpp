@@ -1,0 +1,155 @@
+#include "crypto-ssl/cards/CardPin.h"
+
+#include <openssl/crypto.h>
+
+#include "crypto-ssl/cards/ModuleTexts.h"
+#include "crypto-ssl/cards/PinCommands.h"
+#include "crypto-ssl/cards/PinDialog.h"
+#include "crypto-ssl/cards/PinPad.h"
+
+namespace CordelCryptoSSL {
+
+namespace {
+
+using Card = CSC_Profile_Base;
+
+// Module texts
+enum Prompt {
+    verifyOnPad = 100,
+    oldOnPad = 101,
+    newOnPad = 103,
+    repeatOnPad = 104,
+    oldTyped = 106,
+    newTyped = 107,
+    repeatTyped = 108,
+    pukTyped = 109,
+    verifyTyped = 110
+};
+
+// Where the folder of a PIN is a folder, an application, or the file's own.
+unsigned howToSelect(const Card& card) {
+    switch (card.GetCardType()) {
+        case CardType::StarCos34:
+        case CardType::CardOS50:
+        case CardType::CardOS54:
+            return Card::lastIsDF;
+        case CardType::TCOS30V2:
+        case CardType::TCOS30V3:
+        case CardType::StarCos37DGN:
+        case CardType::StarCos37DTrust:
+        case CardType::CardOS60:
+            return Card::byAID;
+        default:
+            return card.cardSubType == 52 ? Card::lastIsDF : 0u;
+    }
+}
+
+struct Secret : std::string {
+    ~Secret() { OPENSSL_cleanse(data(), size()); }
+};
+
+}
+
+CardPin::CardPin(CSC_Profile_Base& card, std::string path, uint8_t reference, std::string name, int role)
+    : m_card(card), m_path(std::move(path)), m_reference(reference), m_name(std::move(name)), m_role(role) {}
+
+bool CardPin::select() {
+    const unsigned how = howToSelect(m_card);
+    return m_card.SelectPath(m_path, how) ||
+           m_card.SelectPath(m_path, (how & ~unsigned{Card::byAID}) | Card::force);
+}
+
+CardResult CardPin::askFor(std::string& secret, int prompt, std::string* newPin) {
+    CPIN_Interface dialog(m_card, CPIN_Interface::keyboard, m_role, true);
+    auto known = dialog.AskPIN(GetModuleText(prompt, m_name));
+    if (!known) return SC_CMD_FAILED;
+    secret = std::move(*known);
+    if (!newPin) return SC_OK;
+    auto first = dialog.AskPIN(GetModuleText(newTyped, m_name));
+    const auto second = first ? dialog.AskPIN(GetModuleText(repeatTyped, m_name)) : std::nullopt;
+    if (!second) return SC_CMD_FAILED;
+    if (*first != *second) return SC_PINS_DIFFER;
+    *newPin = std::move(*first);
+    return SC_OK;
+}
+
+CardResult CardPin::Verify(std::string_view pin, bool onReader) {
+    constexpr uint8_t local = 0x80;  // known only within its folder
+    m_wasCancelled = false;
+    const bool isLocal = (m_reference & local) || m_card.GetCardType() == CardType::StarCos37DGN;
+    CardResult result = SC_CMD_FAILED;
+    if (!isLocal || select()) {
+        if (onReader) {
+            result = verifyOnReader();
+        } else if (!pin.empty()) {
+            result = SCVerify(m_card, m_reference, pin);
+        } else {
+            CPIN_Interface dialog(m_card, CPIN_Interface::keyboard, m_role);
+            auto typed = dialog.AskPIN(GetModuleText(verifyTyped, m_name));
+            m_wasCancelled = !typed;
+            if (typed) {
+                result = SCVerify(m_card, m_reference, *typed);
+                OPENSSL_cleanse(typed->data(), typed->size());
+            }
+        }
+    }
+    return LeaveWithResult("CSC_Profile_Base::Verify", result);
+}
+
+CardResult CardPin::verifyOnReader() {
+    CPIN_Interface dialog(m_card, CPIN_Interface::pinPad, m_role);
+    dialog.ShowPrompt(GetModuleText(verifyOnPad, m_name));
+    const auto answer = PinPad(m_card).verify(m_path, m_reference, [&](uint8_t key) {
+        if (key == PinPad::cancel) m_wasCancelled = true;
+        dialog.OnKey(key);
+    });
+    return answer ? returnResult(m_card, answer->status) : SC_CMD_FAILED;
+}
+
+CardResult CardPin::ChangeRef(std::string_view oldPin, std::string_view newPin, bool onReader) {
+    Secret typedOld, typedNew;
+    CardResult result = select() ? SC_OK : SC_CMD_FAILED;
+    if (result == SC_OK && onReader) {
+        result = changeOnReader();
+    } else if (result == SC_OK) {
+        if (oldPin.empty() && newPin.empty()) {
+            result = askFor(typedOld, oldTyped, &typedNew);
+            oldPin = typedOld;
+            newPin = typedNew;
+        }
+        if (result == SC_OK) result = SCChangeRef(m_card, m_reference, oldPin, newPin);
+    }
+    return LeaveWithResult("CSC_Profile_Base::ChangeRef", result);
+}
+
+CardResult CardPin::changeOnReader() {
+    PinPad pad(m_card);
+    if (!pad.canModify()) return SC_CMD_FAILED;
+    CPIN_Interface dialog(m_card, CPIN_Interface::pinPad, m_role, true);
+    dialog.ShowPrompt(GetModuleText(oldOnPad, m_name));
+    int entries = 0;
+    const auto answer = pad.modify(m_path, m_reference, [&](uint8_t key) {
+        if (key != PinPad::ok) return dialog.OnKey(key);
+        if (++entries == 3) return;
+        dialog.ShowPrompt(GetModuleText(entries == 1 ? newOnPad : repeatOnPad, m_name));
+        dialog.OnKey(PinPad::clear);
+    });
+    return answer ? returnResult(m_card, answer->status) : SC_CMD_FAILED;
+}
+
+CardResult CardPin::UnblockRef(std::string_view puk, std::string_view newPin) {
+    const bool keepsPin = unblocksWithoutNewPin(m_card.GetCardType());
+    Secret typedPuk, typedNew;
+    CardResult result = select() ? SC_OK : SC_CMD_FAILED;
+    if (result == SC_OK && puk.empty() && (keepsPin || newPin.empty())) {
+        result = askFor(typedPuk, pukTyped, keepsPin ? nullptr : &typedNew);
+        puk = typedPuk;
+        newPin = typedNew;
+    }
+    if (result == SC_OK)
+        result = keepsPin ? SCUnblockPin2(m_card, m_reference, puk)
+                          : SCUnblockPin(m_card, m_reference, puk, newPin);
+    return LeaveWithResult("CSC_Profile_Base::UnblockRef", result);
+}
+
+}

@@ -1,0 +1,113 @@
+#include "crypto-ssl/cards/ScmInterface.h"
+
+#include "crypto-ssl/cards/CardPin.h"
+#include "crypto-ssl/cards/ConfigSC.h"
+#include "crypto-ssl/cards/ModuleLog.h"
+#include "crypto-ssl/cards/ModuleTexts.h"
+#include "crypto-ssl/cards/Pace.h"
+#include "crypto-ssl/cards/PinDialog.h"
+
+namespace CordelCryptoSSL {
+
+namespace {
+
+using Params = FPINDialogCallBackParams;
+
+// Module texts
+enum Message { initialPinActive = 301, pinIsWrong, pinIsBlocked, cancelledOnPad = 305, cancelledTyped };
+
+}
+
+CSCM_Interface::CSCM_Interface(std::unique_ptr<CSC_Profile> profile, int slot)
+    : m_pProfile(std::move(profile)),
+      m_key(m_pProfile->FindKeyEntry(slot)),
+      m_pin(m_key ? m_pProfile->FindPinObject(m_key->pinPath, m_key->pinRef) : nullptr) {
+    if (m_key) m_signing.emplace(m_pProfile->card(), *m_key);
+}
+
+bool CSCM_Interface::IsReaderPACECapable() const {
+    return IsPACECard() && IsPACEReader(m_pProfile->card());
+}
+
+bool CSCM_Interface::InitPACE(const std::string& accessNumber) {
+    return !IsPACECard() || CordelCryptoSSL::InitPACE(m_pProfile->card(), accessNumber);
+}
+
+bool CSCM_Interface::hasPinPad() const {
+    // The keys of these are not for PINs.
+    return !m_pProfile->card().GetReaderSystemName().starts_with("ACS CCID USB Reader") &&
+           m_pProfile->card().readerFeatures().hasPinPad();
+}
+
+bool CSCM_Interface::VerifyPIN(std::string_view pin) {
+    if (!m_pin) return true;
+    CSC_Profile_Base& card = m_pProfile->card();
+    const bool mayUsePad = IsPACECard() ? IsReaderPACECapable() : !config().keyboardPIN && pin.empty();
+    const bool onReader = mayUsePad && hasPinPad();
+    m_pin->verified = false;
+
+    CardPin cardPin(card, m_key->pinPath, m_key->pinRef, m_pin->pinLabel, m_pin->role);
+    CardResult result;
+    bool again = false;
+    do {
+        result = cardPin.Verify(pin, onReader);
+        again = false;
+        CPIN_Interface dialog(card, onReader ? CPIN_Interface::pinPad : CPIN_Interface::keyboard,
+                              m_pin->role);
+        if (cardPin.wasCancelled()) {
+            dialog.ShowError(Params::cancelled, GetModuleText(onReader ? cancelledOnPad : cancelledTyped));
+        } else if (result == SC_INITIAL_PIN) {
+            dialog.ShowError(Params::initialPin, GetModuleText(initialPinActive));
+        } else if (!pin.empty()) {
+            // The caller knows which PIN that was, and tells.
+        } else if (result == SC_PIN_NOT_USABLE || result == SC_CMD_COUNTERFAILED) {
+            dialog.ShowError(Params::blockedPin, GetModuleText(pinIsBlocked));
+        } else if (result != SC_OK && result != SC_NOT_ALLOWED) {
+            again = dialog.ShowError(Params::wrongPin, GetModuleText(pinIsWrong));
+        }
+    } while (again);
+    return m_pin->verified = result == SC_OK;
+}
+
+bool CSCM_Interface::ChangePIN(std::string_view oldPin, std::string_view newPin) {
+    if (config().isService || !m_pin) return false;
+    CSC_Profile_Base& card = m_pProfile->card();
+    const bool onReader =
+        !config().keyboardPIN && oldPin.empty() && newPin.empty() && card.readerFeatures().hasPinPad();
+    m_pin->verified = false;
+
+    CardPin cardPin(card, m_key->pinPath, m_key->pinRef, m_key->pinName, m_pin->role);
+    const CardResult result = cardPin.ChangeRef(oldPin, newPin, onReader);
+    const bool isBlocked = result == SC_PIN_NOT_USABLE || result == SC_CMD_COUNTERFAILED;
+    if (isBlocked || result == SC_PINS_DIFFER || result == SC_CMD_FAILED)
+        CPIN_Interface(card, CPIN_Interface::keyboard, m_pin->role, true)
+            .ShowError(isBlocked ? Params::blockedPin : Params::wrongPin,
+                       GetModuleText(isBlocked ? pinIsBlocked : pinIsWrong));
+    return m_pin->verified = result == SC_OK;
+}
+
+bool CSCM_Interface::NeedsPIN() const {
+    return !m_pin || !m_pin->verified;
+}
+
+template <class Work>
+CardResult CSCM_Interface::use(Work work) {
+    if (NeedsPIN()) return SC_CMD_FAILED;
+    const CardResult result = work();
+    if (m_key->singleSign) {
+        WriteModuleLog(3, "singleSign Card found. Reseting PIN status.");
+        m_pin->verified = false;
+    }
+    return result;
+}
+
+CardResult CSCM_Interface::SignData(platform::HashAlg hash, ByteView digest, bool asPkcs1, Bytes& signature) {
+    if (digest.size() != platform::digestSize(hash)) return SC_CMD_FAILED;
+    return use([&] { return m_signing->SCSignData(hash, digest, asPkcs1, signature); });
+}
+
+CardResult CSCM_Interface::RSADecrypt(ByteView cryptogram, Bytes& plain) {
+    return use([&] { return m_signing->SCDecipher(cryptogram, plain); });
+}
+
+}

@@ -1,0 +1,114 @@
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "api-ssl/cordelapissl.h"
+#include "tests/lab/CardReader.h"
+#include "tests/lab/Lab.h"
+
+// Documents signed with a key on a card, through the system's card service.
+
+namespace {
+
+using lab::get;
+using lab::SignatureCard;
+using Certificate = std::unique_ptr<void, decltype(&FreeCertX509)>;
+using Session = std::unique_ptr<unsigned long, decltype(&CloseSignSessionSSL)>;
+
+constexpr int emptyReader = 1;
+
+class Cards : public testing::Test {
+protected:
+    static void SetUpTestSuite() { readers = std::make_unique<lab::CardReader>(); }
+    static void TearDownTestSuite() { readers.reset(); }
+
+    Cards() {
+        readers->insert(card);
+        SC_SetCallerIsService(true);
+        SC_InitLogging(log.c_str(), 9);
+        lab::writeFile(input, platform::bytesOf("letter"));
+    }
+    ~Cards() override { SC_SetLogLevel(0); }
+
+    Session open(const char* pin, int& error, int in = 0) {
+        return {OpenSignSessionSSL(in, 0, "0", nullptr, nullptr, pin, nullptr, 1, &error),
+                CloseSignSessionSSL};
+    }
+    int sign(const Certificate& certificate, const Session& session, int hash = 1) {
+        return SignDocumentDetachedSSL2008(input.c_str(), output.c_str(), certificate.get(), session.get(),
+                                           hash, nullptr, 0);
+    }
+
+    const std::string input = get().file("letter"), output = get().file("letter.p7s"),
+                      log = get().file("md.log");
+    const std::shared_ptr<SignatureCard> card = std::make_shared<SignatureCard>();
+    static inline std::unique_ptr<lab::CardReader> readers;
+};
+
+TEST_F(Cards, SignOnceForAPin) {
+    EXPECT_EQ(GetNumReadersSSL(), 2);
+    ASSERT_EQ(GetNumCertSSL(0), 1);
+    char id[1024];
+    const Certificate certificate(GetCertX509(0, 0, id), FreeCertX509);
+    ASSERT_TRUE(certificate);
+    EXPECT_STREQ(id, "0");
+    EXPECT_EQ(GetCertX509(0, 1, id), nullptr);
+
+    int error = -1;
+    for (const int hash : {1, 3}) {
+        const Session session = open(SignatureCard::pin, error);
+        ASSERT_EQ(error, 0);
+        ASSERT_EQ(sign(certificate, session, hash), 0);
+        EXPECT_TRUE(lab::cmsVerifies(output, input, {"-cades"}));
+        std::filesystem::remove(output);
+        EXPECT_EQ(sign(certificate, session, hash), -24);
+        EXPECT_FALSE(std::filesystem::exists(output));
+    }
+
+    const platform::Bytes written = lab::readFile(log);
+    const std::string_view text = platform::textOf(written);
+    EXPECT_NE(text.find("00:20:00:87"), text.npos);
+    for (const char* pin : {"123456", "31:32:33", "313233"}) EXPECT_EQ(text.find(pin), text.npos) << pin;
+}
+
+TEST_F(Cards, AreRefusedWithTheirReason) {
+    int error = 0;
+    EXPECT_FALSE(open("000000", error));
+    EXPECT_EQ(error, -1417);
+    EXPECT_EQ(card->triesLeft(), 2);
+    EXPECT_FALSE(open(nullptr, error));  // nobody is there to type it
+    EXPECT_EQ(error, -1417);
+    EXPECT_EQ(card->triesLeft(), 2);
+    EXPECT_FALSE(open(SignatureCard::pin, error, emptyReader));
+    EXPECT_EQ(error, -1418);
+    EXPECT_FALSE(open(SignatureCard::pin, error, -1));
+    EXPECT_EQ(error, -1415);
+
+    // Without its card a key signs nothing.
+    const Certificate certificate(GetCertX509(0, 0, nullptr), FreeCertX509);
+    const Session session = open(SignatureCard::pin, error);
+    ASSERT_TRUE(session);
+    readers->remove();
+    EXPECT_EQ(sign(certificate, session), -24);
+}
+
+TEST_F(Cards, AreDescribed) {
+    FSmartCardInfos infos;
+    ASSERT_TRUE(SC_LoadSmartCardInfos(0, &infos));
+    EXPECT_TRUE(infos.present);
+    EXPECT_EQ(infos.profileType, 82);
+    EXPECT_EQ(infos.profileType, SC_GetSmartCardProfileType(0));
+    EXPECT_STREQ(infos.serialNumber, "0102030405060708");
+    EXPECT_STREQ(infos.readerName, GetReaderNameSSL(0));
+    EXPECT_FALSE(infos.hasPinPad);
+    EXPECT_EQ(infos.pacePinLength, 6);
+    EXPECT_TRUE(SC_IsSmartCardHashAlgoSupported(0, 1));
+
+    EXPECT_FALSE(SC_LoadSmartCardInfos(emptyReader, &infos));
+    EXPECT_FALSE(infos.present);
+    EXPECT_STREQ(infos.readerName, GetReaderNameSSL(emptyReader));
+    EXPECT_EQ(SC_GetSmartCardProfileType(emptyReader), -1);
+    EXPECT_FALSE(SC_LoadSmartCardInfos(-1, &infos));
+}
+
+}
