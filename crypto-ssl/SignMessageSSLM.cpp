@@ -47,9 +47,11 @@ unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string&
         return nullptr;
     };
     if (reader == -1) return fail(noReader);
-    auto profile = CReader().GetSCProfile(reader);
+    const CReader readers;
+    const auto profile = readers.GetSCProfile(reader);
     if (!profile) return fail(noCard);
-    auto card = std::make_unique<CSCM_Interface>(std::move(profile), slot);
+    readers.ShareSCProfile(reader, profile);
+    auto card = std::make_unique<CSCM_Interface>(profile, slot);
     if (!card->InitPACE(accessNumber)) return fail(noPACE);
     if (!card->VerifyPIN(pin)) return fail(noPIN);
     error = 0;

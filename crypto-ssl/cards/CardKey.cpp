@@ -32,7 +32,7 @@ std::optional<Bytes> CardKey::sign(Pad pad, HashAlg hash, ByteView digest) const
         const bool knowsSha256 = profile.IsHashAlgoSupported(static_cast<int>(HashAlg::sha256));
         throw platform::KeyRefused(knowsSha256 ? onlySha256 : noDigest, "the card doesn't sign this digest");
     }
-    const std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(m_card->GetProfile().mutex);
     const bool hadPin = !m_card->NeedsPIN();
     Bytes signature;
     if (m_card->SignData(hash, digest, pad == Pad::pkcs1, signature) != SC_OK) {
@@ -43,7 +43,7 @@ std::optional<Bytes> CardKey::sign(Pad pad, HashAlg hash, ByteView digest) const
 }
 
 std::optional<Bytes> CardKey::decrypt(ByteView cryptogram) const {
-    const std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(m_card->GetProfile().mutex);
     Bytes plain;
     if (m_card->RSADecrypt(cryptogram, plain) != SC_OK) return {};
     return plain;

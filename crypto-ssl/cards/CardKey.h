@@ -1,7 +1,5 @@
 #pragma once
 
-#include <mutex>
-
 #include "crypto-ssl/cards/ScmInterface.h"
 
 namespace CordelCryptoSSL {
@@ -22,7 +20,6 @@ private:
     void explain(CardResult) const;
 
     const std::unique_ptr<CSCM_Interface> m_card;
-    mutable std::mutex m_mutex;  // a card does one thing after the other
 };
 
 }

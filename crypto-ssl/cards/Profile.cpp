@@ -72,6 +72,7 @@ std::optional<CCertInfoSC> CSC_Profile::readCert(int index) {
     using Card = CSC_Profile_Base;
     const FCardKeyEntry* entry = FindKeyEntry(index);
     if (!entry) return {};
+    if (!m_certificates.empty()) return m_certificates[index];
     if (!entry->appAid.empty()) {
         const bool isAnew = m_card->GetCardType() == CardType::StarCos37DGN;
         if (!m_card->SelectPath(entry->appAid, Card::byAID | (isAnew ? Card::force | Card::reselect : 0)))
@@ -93,6 +94,13 @@ std::optional<CCertInfoSC> CSC_Profile::readCert(int index) {
     CCertInfoSC certificate{entry->label, file ? certificateIn(*file) : Bytes()};
     if (certificate.data.empty()) return {};
     return certificate;
+}
+
+void CSC_Profile::readCerts() {
+    if (!m_certificates.empty()) return;
+    std::vector<std::optional<CCertInfoSC>> certificates;
+    for (size_t i = 0; i < entries.size(); ++i) certificates.push_back(readCert(static_cast<int>(i)));
+    m_certificates = std::move(certificates);
 }
 
 std::string CSC_Profile::GetCardLabel() const {

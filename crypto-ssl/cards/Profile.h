@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -62,7 +63,8 @@ public:
     ~CSC_Profile();
 
     CSC_Profile_Base& card() const { return *m_card; }
-    int cardSubType = 0;  // 0: a card of this kind is not known
+    mutable std::mutex mutex;  // for those that use one of the keys: a card does one thing after the other
+    int cardSubType = 0;       // 0: a card of this kind is not known
     SignAlgo signAlgo = RSA;
     PaceType paceType = noPace;
     std::string cardNum;
@@ -72,6 +74,7 @@ public:
     const FCardKeyEntry* FindKeyEntry(int index) const;
     CPinObj* FindPinObject(std::string_view pinPath, uint8_t pinReference);
     std::optional<CCertInfoSC> readCert(int index);
+    void readCerts();  // all, so that the card isn't asked for one again
     std::string GetCardLabel() const;
     bool IsHashAlgoSupported(int digest) const;  // 0 SHA-1, 1 to 3 SHA-256 to SHA-512, 4 RIPEMD-160, 5 MD5
 
@@ -79,7 +82,8 @@ private:
     friend class CardProbe;
 
     const std::unique_ptr<CSC_Profile_Base> m_card;
-    std::unique_ptr<CPkcs15> m_pkcs15;  // null: not asked
+    std::vector<std::optional<CCertInfoSC>> m_certificates;  // none: not read yet
+    std::unique_ptr<CPkcs15> m_pkcs15;                       // null: not asked
 };
 
 }

@@ -1,9 +1,29 @@
 #include "crypto-ssl/cards/Reader.h"
 
+#include <map>
+#include <mutex>
+
 #include "crypto-ssl/cards/ModuleLog.h"
 #include "der/TokHelp.h"
 
 namespace CordelCryptoSSL {
+
+namespace {
+
+std::mutex sharedMutex;
+std::map<std::string, std::weak_ptr<CSC_Profile>> sharedProfiles;  // by the names of their readers
+
+std::shared_ptr<CSC_Profile> sharedProfile(const std::string& reader) {
+    std::shared_ptr<CSC_Profile> profile;
+    {
+        const std::lock_guard lock(sharedMutex);
+        const auto found = sharedProfiles.find(reader);
+        if (found != sharedProfiles.end()) profile = found->second.lock();
+    }
+    return profile && profile->card().link()->isAlive() ? profile : nullptr;
+}
+
+}
 
 CReader::CReader() : m_service(cardService()), m_readers(m_service->readers()) {}
 
@@ -38,14 +58,21 @@ bool CReader::GetPINPADSupport(int index) const {
     return link && CSC_Pcsc(*link).hasPinPad();
 }
 
-std::unique_ptr<CSC_Profile> CReader::GetSCProfile(int index) const {
+std::shared_ptr<CSC_Profile> CReader::GetSCProfile(int index) const {
+    if (auto shared = sharedProfile(GetReaderName(index))) return shared;
     const CardType type = GetCardType(index);
     if (!isSupported(type)) return nullptr;
     SetLogCardName(cardTypeName(type));
     WriteModuleLog(1, "card in reader ", index, " (", at(index)->name, "): ", GetATRString(index));
     auto link = m_service->connect(at(index)->name);
     if (!link) return nullptr;
-    return std::make_unique<CSC_Profile>(std::make_unique<CSC_Profile_Base>(type, std::move(link)));
+    return std::make_shared<CSC_Profile>(std::make_unique<CSC_Profile_Base>(type, std::move(link)));
+}
+
+void CReader::ShareSCProfile(int index, const std::shared_ptr<CSC_Profile>& profile) const {
+    profile->readCerts();
+    const std::lock_guard lock(sharedMutex);
+    sharedProfiles[GetReaderName(index)] = profile;
 }
 
 }

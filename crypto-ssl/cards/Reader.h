@@ -21,7 +21,10 @@ public:
     CardType GetCardType(int index) const;
     bool GetPINPADSupport(int index) const;
     // Reads what is on the card. Null: no card, or none that is supported.
-    std::unique_ptr<CSC_Profile> GetSCProfile(int index) const;
+    std::shared_ptr<CSC_Profile> GetSCProfile(int index) const;
+    // From now on everybody gets this one, as long as somebody has it: a card that is read by others
+    // meanwhile forgets its PIN.
+    void ShareSCProfile(int index, const std::shared_ptr<CSC_Profile>&) const;
 
 private:
     const CardService::Reader* at(int index) const;

@@ -18,7 +18,7 @@ enum Message { initialPinActive = 301, pinIsWrong, pinIsBlocked, cancelledOnPad 
 
 }
 
-CSCM_Interface::CSCM_Interface(std::unique_ptr<CSC_Profile> profile, int slot)
+CSCM_Interface::CSCM_Interface(std::shared_ptr<CSC_Profile> profile, int slot)
     : m_pProfile(std::move(profile)),
       m_key(m_pProfile->FindKeyEntry(slot)),
       m_pin(m_key ? m_pProfile->FindPinObject(m_key->pinPath, m_key->pinRef) : nullptr) {

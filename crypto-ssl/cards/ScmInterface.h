@@ -11,7 +11,7 @@ namespace CordelCryptoSSL {
 // A card in use, with one of its keys. Knows whether the card still has the key's PIN.
 class CSCM_Interface {
 public:
-    CSCM_Interface(std::unique_ptr<CSC_Profile>, int slot);
+    CSCM_Interface(std::shared_ptr<CSC_Profile>, int slot);
 
     const CSC_Profile& GetProfile() const { return *m_pProfile; }
     bool IsPACECard() const { return m_pProfile->paceType != CSC_Profile::noPace; }
@@ -34,7 +34,7 @@ private:
     template <class Work>
     CardResult use(Work);
 
-    const std::unique_ptr<CSC_Profile> m_pProfile;
+    const std::shared_ptr<CSC_Profile> m_pProfile;
     const FCardKeyEntry* const m_key;  // null: there is no such one
     CPinObj* const m_pin;              // null: the key has none
     std::optional<CardSigning> m_signing;

@@ -71,6 +71,26 @@ TEST_F(Cards, SignOnceForAPin) {
     for (const char* pin : {"123456", "31:32:33", "313233"}) EXPECT_EQ(text.find(pin), text.npos) << pin;
 }
 
+// Else the card would forget the PIN.
+TEST_F(Cards, InUseAreNotReadByOthers) {
+    int error = -1;
+    const Session session = open(SignatureCard::pin, error);
+    ASSERT_TRUE(session);
+    card->forget();
+    FSmartCardInfos infos;
+    EXPECT_TRUE(SC_LoadSmartCardInfos(0, &infos));
+    EXPECT_EQ(GetNumCertSSL(0), 1);
+    const Certificate certificate(GetCertX509(0, 0, nullptr), FreeCertX509);
+    EXPECT_TRUE(card->commands().empty());
+    EXPECT_EQ(sign(certificate, session), 0);
+
+    readers->remove();
+    EXPECT_EQ(GetNumCertSSL(0), 0);
+    readers->insert(card);
+    EXPECT_EQ(GetNumCertSSL(0), 1);
+    EXPECT_FALSE(card->commands().empty());
+}
+
 TEST_F(Cards, AreRefusedWithTheirReason) {
     int error = 0;
     EXPECT_FALSE(open("000000", error));

@@ -59,7 +59,7 @@ std::string describe(const FCardKeyEntry& entry) {
     return text.str();
 }
 
-std::unique_ptr<CSC_Profile> probe(std::shared_ptr<VirtualCard> card) {
+std::shared_ptr<CSC_Profile> probe(std::shared_ptr<VirtualCard> card) {
     setCardService(std::make_shared<lab::ScriptedReader>(std::move(card)));
     return CReader().GetSCProfile(0);
 }
