@@ -9,6 +9,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/config/XmlHelper.h"
 #include "core/src/core/Msg.h"
+#include "core/src/engines/batch/BatchRecord.h"
 #include "core/src/engines/capturexml/CaptureXmlEngine.h"
 #include "core/src/engines/kodak/KodakEngine.h"
 #include "core/src/engines/kofax/KofaxEngine.h"
@@ -289,6 +290,66 @@ TEST_F(BatchEngine, XmlIndexReachesOnlyTheInputFolder) {
     EXPECT_THAT(Files("index/out"), IsEmpty());
 }
 
+// As Windows finds them. Where two could be meant, none is.
+TEST_F(BatchEngine, NamesMayDifferInCaseAndCharacterSet) {
+    auto& settings = Xml();
+    settings.SetDocsInBatchSubdir(true);
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    Write("in/Stapel \u00e4/Scan\u00fc.PDF", lab::onePagePdf("1"));
+    Write("index/in/a.xml", XmlIndex({"SCAN\xFC"}, "STAPEL \xE4"));
+    engine.Look();
+    EXPECT_THAT(Files("out"), ElementsAre("Stapel \u00e4/Scan\u00fc.PDF"));
+
+    WritePdfs("in/7/", {"a1", "A1"});
+    Write("in/7/a1.PDF", "a third");
+    fs::remove(m_home / "in/7/a1.pdf");
+    Write("index/in/a.xml", XmlIndex({"a1"}));
+    engine.Look();
+    EXPECT_THAT(Files("in"), UnorderedElementsAre("7/A1.pdf", "7/a1.PDF"));
+}
+
+// The signed documents are in the input folder again, so a second look must not sign them once more.
+TEST_F(BatchEngine, IndexThatCannotMoveIsNotSignedTwice) {
+    Xml().SetDocOutDir((m_home / "in").string());
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1"});
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    engine.onDocument = [&](int) { fs::remove(m_home / "index/out"); };
+    engine.Look();
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10137)));
+    fs::create_directory(m_home / "index/out");
+    engine.Look();
+    EXPECT_EQ(engine.documents, 1);
+    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+}
+
+// Its signed copy went with a week's leavings; the source is all there is.
+TEST_F(BatchEngine, BatchInterruptedLongAgoLosesNothing) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    for (const int days : {8, 0}) {
+        WritePdfs("in/", {"1"});
+        Batch batch;
+        batch.index = m_home / "index/in/a.xml";
+        batch.stored = true;
+        BatchDocument& document = batch.documents.emplace_back(m_home / "in/1.pdf");
+        document.fate = BatchDocument::Delivered;
+        document.facts = platform::fileFacts(document.file);
+        StagedDocument& output = document.outputs.emplace_back();
+        output.copy = m_home / "out/.gone.processing";
+        output.target = (m_home / "out/1.pdf").string();
+        const fs::path record = m_home / "unfinished-batch";
+        ASSERT_TRUE(batch_record::Write(record, batch));
+        fs::last_write_time(record, fs::file_time_type::clock::now() - std::chrono::days(days));
+        engine.Look();
+        EXPECT_THAT(Files("in"), IsEmpty());
+        EXPECT_EQ(fs::remove(m_home / "error/1.pdf"), days > 0);  // else somebody has fetched it already
+    }
+}
+
 TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     auto& settings = Kofax();
     Stepped<CKofaxEngine> engine;
@@ -320,6 +381,17 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf", "3.pdf", "4.pdf"));
     EXPECT_EQ(Text("index/in/a.TXT"), invalid + "\n");
 
+    // The same batch name once more, and an entry of which the rest is still to come.
+    WritePdfs("in/", {"6", "7", "8"});
+    const std::string last = KofaxEntry("Four", 1, "8");
+    Write("index/in/a.TXT", KofaxEntry("Four", 1, "6") + KofaxEntry("Four", 1, "7") + last.substr(0, 50));
+    engine.Look();
+    EXPECT_THAT(Files("in"), UnorderedElementsAre("5.pdf", "8.pdf"));
+    Write("index/in/a.TXT", Text("index/in/a.TXT") + last.substr(50));
+    engine.Look();
+    EXPECT_THAT(Files("in"), ElementsAre("5.pdf"));
+    const size_t before = Files("index/out").size();
+
     // Spooled by a server that was killed before it could say so.
     Write("index/in/b.txt", KofaxEntry("Three", 1, "5"));
     Write("index/spool/before.txt",
@@ -328,7 +400,7 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     Start(next);
     next.Look();
     EXPECT_THAT(Files("index/spool"), IsEmpty());
-    EXPECT_EQ(Files("index/out").size(), 3u);
+    EXPECT_EQ(Files("index/out").size(), before + 1);
     EXPECT_THAT(Files("index/error"), IsEmpty());
     EXPECT_THAT(Files("in"), IsEmpty());
 }
@@ -386,6 +458,16 @@ TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
         }
         EXPECT_EQ(Text("older.txt"), "beside the folders");
     }
+}
+
+TEST_F(BatchEngine, KodakBatchFileThatWasCutShortWaits) {
+    Kodak();
+    Stepped<CKodakEngine> engine;
+    Start(engine);
+    WritePdfs("in/B1/", {"1"});
+    Write("in/b.xml", "<x name = \"Batch Location\" value = \"" + (m_home / "in/B1").string());  // "…2"
+    engine.Look();
+    EXPECT_THAT(Files("in"), UnorderedElementsAre("B1/1.pdf", "b.xml"));
 }
 
 // XML files are only moved here, text files get a signature beside them.

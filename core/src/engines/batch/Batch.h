@@ -37,6 +37,7 @@ struct Batch {
     std::optional<uint32_t> owner;
     bool stored = false;   // else rejected
     bool resumed = false;  // a server that was killed has begun to file it
+    bool isOld = false;    // so long ago that signed copies may have been dropped since
 
     bool isForeign(const platform::SourceFile& source) const {
         return owner && source.opened().owner != *owner;

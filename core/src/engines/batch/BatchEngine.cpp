@@ -150,6 +150,11 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     Batch batch;
     batch.index = file;
     batch.indexFacts = index.opened();
+    if (const auto known = m_unmoved.find(file);
+        known != m_unmoved.end() && known->second.facts.isSameContent(batch.indexFacts)) {
+        batch.stored = known->second.stored;
+        return FileIndex(batch);
+    }
     const Index read = Read(index, batch);
     const bool isInvalid = read == Index::Invalid;
     if (read == Index::Nothing || !IsDue(batch, !isInvalid)) return;

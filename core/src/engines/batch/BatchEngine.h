@@ -132,6 +132,12 @@ private:
     platform::Path m_record;
     platform::BusyFiles m_busy;
     std::map<platform::Path, std::chrono::steady_clock::time_point> m_incompleteSince;
+    // Index files of batches that are done, but that can't be moved yet.
+    struct Unmoved {
+        platform::FileFacts facts;
+        bool stored;
+    };
+    std::map<platform::Path, Unmoved> m_unmoved;
     std::map<wxString, platform::Path> m_targets;  // of the present batch, with their sources
     filing::Outputs m_backups;                     // of the present batch
     bool m_isInPlace = false;                      // signed documents take the place of their sources

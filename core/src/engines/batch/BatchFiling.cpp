@@ -86,7 +86,12 @@ bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
     filing::Outputs placed;
     for (StagedDocument& output : document.outputs) {
         const Path copy = output.copy;
-        if (batch.resumed && !platform::fileFacts(copy)) continue;  // it was in place before the crash
+        if (batch.resumed && !platform::fileFacts(copy)) {
+            // It was in place before the crash, or, after a long time, somebody has tidied up.
+            if (!batch.isOld || platform::fileFacts(text::path(output.target))) continue;
+            document.fate = BatchDocument::Rejected;
+            break;
+        }
         SignResultDescriptor result;
         const int answer = output.onPlaced ? Place(output, &result)
                                            : MoveIntoPlace(copy, output.target, output.source).answer;
@@ -136,7 +141,13 @@ void CBatchEngine::FileIndex(const Batch& batch) {
         const bool done = batch.stored && m_kind.deletesStoredIndex
                               ? source.remove()
                               : filing::MoveBeside(source, folder / file.filename());
-        if (!done) Log(event::Error, event::Postprocessing, file, CMsg::Text(batch.stored ? 10137 : 10134));
+        bool isKnown = false;
+        if (file == batch.index) {
+            isKnown = m_unmoved.erase(file) != 0;
+            if (!done) m_unmoved[file] = {batch.indexFacts, batch.stored};
+        }
+        if (!done && !isKnown)
+            Log(event::Error, event::Postprocessing, file, CMsg::Text(batch.stored ? 10137 : 10134));
     }
 }
 

@@ -4,10 +4,13 @@
 #include <stdexcept>
 
 #include "apiext/src/Text.h"
+#include "platform/Time.h"
 
 namespace text = cordelapi::text;
 
 namespace {
+
+constexpr int64_t oldAge = 6 * 24 * 3600;  // other servers drop such copies after a week
 
 // Fields that each end with a NUL, the one octet that no path holds.
 class Writer {
@@ -82,6 +85,8 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
     Reader in({reinterpret_cast<const char*>(content->data()), content->size()});
     Batch batch;
     batch.resumed = true;
+    const auto facts = platform::fileFacts(file);
+    batch.isOld = facts && platform::now().time - facts->modified > oldAge;
     batch.index = in.field();
     batch.indexFacts = in.facts(batch.index);
     batch.name = text::fromUtf8(in.field());

@@ -4,6 +4,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/engines/filestore/FolderScan.h"
 #include "core/src/util/Texts.h"
 
@@ -64,11 +65,15 @@ CBatchEngine::Settings CKodakEngine::Configure(Quillmark::Configuration::CConfig
 CBatchEngine::Index CKodakEngine::Read(const platform::SourceFile& index, Batch& batch) {
     const auto content = platform::readFile(index.content(), mostBytes);
     if (!content) return Index::Nothing;
+    const std::string_view description(reinterpret_cast<const char*>(content->data()), content->size());
+    // Where it was cut short, "B12" may have become "B1", which is another batch.
+    if (const size_t last = description.find_last_not_of(" \t\r\n");
+        last == description.npos || description[last] != '>')
+        return Index::Nothing;
     std::string name, user, location;
     const std::pair<const char*, std::string*> items[] = {
         {"Batch name", &name}, {"Output user ID", &user}, {"Batch Location", &location}};
-    for (const std::string_view line :
-         LinesOf({reinterpret_cast<const char*>(content->data()), content->size()}))
+    for (const std::string_view line : LinesOf(description))
         for (const auto& [item, value] : items)
             if (line.find(item) != line.npos &&
                 text::fromBytes(AttributeOf(line, "name")).IsSameAs(item, false))
@@ -77,7 +82,7 @@ CBatchEngine::Index CKodakEngine::Read(const platform::SourceFile& index, Batch&
     batch.operatorName = text::fromBytes(user);
     if (location.empty()) return Index::Nothing;
     location = platform::withSlashes(location);
-    const auto folder = platform::pathBelow(GetSettings().input, location);
+    const auto folder = NamedFiles(GetSettings().input).Find(location);
     if (!folder) return ReadElsewhere(index, location, batch);
     AddDocuments(batch, *folder);
     return batch.documents.empty() ? Index::Nothing : Index::Whole;

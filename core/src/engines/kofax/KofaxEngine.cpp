@@ -10,6 +10,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/batch/NamedFiles.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
@@ -119,7 +120,11 @@ void CKofaxEngine::ProcessIndex(const Path& file) {
         if (batch.isComplete()) done = done && Spool(batch, entries, time, spooled);
     }
     if (complete.empty()) return;
-    for (const std::string_view part : index.invalid) rest.append(part).push_back('\n');
+    for (const std::string_view part : index.invalid) {
+        rest.append(part);
+        // The last line may still be on its way: what is appended belongs to it.
+        if (part.end() != std::string_view(content).end()) rest.push_back('\n');
+    }
     if (!done || !together.sync() || !ReplaceIndex(source, file, rest)) {
         logger.error(file.native(), " is read again: ", std::strerror(errno));
         return spooled.Remove();
@@ -154,6 +159,7 @@ bool CKofaxEngine::ReplaceIndex(const platform::SourceFile& index, const Path& f
     const auto now = platform::fileFacts(file);
     errno = written ? ESTALE : errno;
     const bool done = written && now && now->isSameContent(index.opened()) &&
+                      index.writer() != platform::Writer::some &&
                       (rest.empty() ? index.remove() : platform::moveFile(copy, file));
     if (!done && !rest.empty()) ::unlink(copy.c_str());
     return done;
@@ -167,11 +173,11 @@ void CKofaxEngine::BackupIndex(const Path& name, const std::string& text) {
 
 CBatchEngine::Index CKofaxEngine::Read(const platform::SourceFile& index, Batch& batch) {
     const std::string content = ContentOf(index.content());
+    NamedFiles files(GetSettings().input);
     for (const std::string_view line : KofaxEntriesOf(content)) {
         const auto entry = Entry::ParseLine(line);
         // Who writes index files must not reach what lies elsewhere.
-        const auto file = entry ? platform::pathBelow(GetSettings().input, entry->values[Entry::DocumentPath])
-                                : std::nullopt;
+        const auto file = entry ? files.Find(entry->values[Entry::DocumentPath]) : std::nullopt;
         if (!file) return Index::Invalid;
         if (batch.documents.empty()) {
             batch.name = text::fromBytes(entry->values[Entry::BatchName]);

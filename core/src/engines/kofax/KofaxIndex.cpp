@@ -44,7 +44,10 @@ KofaxIndex::KofaxIndex(std::string_view text) {
         }
         const wxString name = cordelapi::text::fromBytes(entry->values[KofaxIndexEntry::BatchName]).Lower();
         const auto [batch, isNew] = known.emplace(name, batches.size());
-        if (isNew) batches.emplace_back();
+        if (isNew || batches[batch->second].isComplete()) {
+            batch->second = batches.size();
+            batches.emplace_back();
+        }
         batches[batch->second].entries.push_back(std::move(*entry));
     }
 }

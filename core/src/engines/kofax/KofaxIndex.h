@@ -33,7 +33,8 @@ struct KofaxIndexEntry {
 // The entries of an index file, still as text. One line may hold several.
 std::vector<std::string_view> KofaxEntriesOf(std::string_view index);
 
-// Entries of the same batch name in any case. What it says of the batch itself counts from the first.
+// Entries of the same batch name in any case. What it says of the batch itself counts from the first. When a
+// batch is complete, the next entry of its name begins another one.
 struct KofaxBatch {
     std::vector<KofaxIndexEntry> entries;
 

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <wx/string.h>
+
+#include <map>
+#include <optional>
+#include <string_view>
+
+#include "platform/Files.h"
+
+// The files below a folder that index files name. Capture systems don't tell "Scan.PDF" from "scan.pdf", and
+// may write an umlaut in other octets than the file system has it.
+class NamedFiles {
+public:
+    explicit NamedFiles(platform::Path folder) : m_folder(std::move(folder)) {}
+
+    // As it is written when no such file exists, or several do. Nothing when it can't lie below the folder.
+    std::optional<platform::Path> Find(std::string_view name);
+
+private:
+    using Names = std::map<wxString, platform::Path>;
+    const Names& NamesIn(const platform::Path& folder);
+
+    const platform::Path m_folder;
+    std::map<platform::Path, Names> m_known;
+};
