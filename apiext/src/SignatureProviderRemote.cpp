@@ -24,7 +24,8 @@ CSignatureStatus CSignatureProvider::SignDocumentRemotePrepare(
     const CRemoteSignCertificate& certificate, unsigned long reservedSize, uint32_t& insertionOffset) {
     const std::lock_guard lock(signingLock());
     platform::LogScope scope(logger, "SignDocumentRemotePrepare", platform::LogLevel::info);
-    const wxDateTime time = wxDateTime::Now() + wxTimeSpan::Seconds(std::max(0, certificate.getSigningTimeOffsetSecs()));
+    const wxDateTime time =
+        wxDateTime::Now() + wxTimeSpan::Seconds(std::max(0, certificate.getSigningTimeOffsetSecs()));
     wxString invalid;
     if (!certificate.isValidSigningTime(time, true, toleratedMinutes, &invalid)) {
         CSignatureStatus refused = status(CSignatureStatus::CERTIFICATE_NOT_VALID);
@@ -43,10 +44,10 @@ CSignatureStatus CSignatureProvider::SignDocumentRemotePrepare(
     return status(scope.result(guarded(logger, input, [&] {
         const VisibleSignature appearance =
             visible ? buildVisibleSignature(*fields, descriptor, certificate, time)
-                    : VisibleSignature{{}, PDFdate(time)};
+                    : VisibleSignature{{}, PDFdate(wxDateTime::Now())};
         const std::string background =
             hasBackground ? text::path(fields->getBackground()->getContent()) : std::string();
-        return prepare(input.c_str(), text::path(outputFile).c_str(), pageIndex(descriptor),
+        return prepare(input.c_str(), text::path(outputFile).c_str(), visible ? pageIndex(descriptor) : 0,
                        descriptor.getFormfieldAnchor(), descriptor.getFormfieldXOrigin(),
                        descriptor.getFormfieldYOrigin(), visible ? descriptor.getFormfieldBoxWidth() : 0,
                        visible ? descriptor.getFormfieldBoxHeight() : 0, 0, 0,

@@ -121,10 +121,9 @@ protected:
     // algorithm.
     bool ApplyTask(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     // Whether the signed copy is what it should be, by the kind of its signature. `source` leads to what was
-    // signed. What the check finds is logged. Remote: the signature was made elsewhere, and its time is
-    // checked as well.
+    // signed. What the check finds is logged.
     bool CheckSignedResult(const CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& settings,
-                           const wxString& source, const wxString& file, bool isRemote = false);
+                           const wxString& source, const wxString& file);
     // Replaces the target in one step, so it is never missing. One that is signed in its own place keeps its
     // owner, group and mode.
     Outcome MoveIntoPlace(const platform::Path& copy, const wxString& target, const wxString& source);
@@ -172,7 +171,8 @@ private:
 
     RemoteSignDocument RemoteDocument(const CTaskDescriptor& task, bool isFirst);
     Outcome RemoteFailure(const wxString& source, SignResultDescriptor& result);
-    Outcome PlaceRemoteDocument(CTaskDescriptor& task, const RemoteSignDocument& document,
+    static Outcome FetchAgain(SignResultDescriptor& result);
+    Outcome PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,
                                 SignResultDescriptor& result, int elapsed);
 
     bool CheckDocument(const wxString& source, const cordelapi::core::CVerificationResult& answer);

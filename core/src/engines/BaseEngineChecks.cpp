@@ -6,6 +6,7 @@
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/TaskDescriptor.h"
+#include "core/src/remotesign/IRemoteSignConnector.h"
 
 using namespace cordelapi::core;
 
@@ -29,7 +30,7 @@ struct Names {
 }
 
 bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatureDescriptor& settings,
-                                    const wxString& content, const wxString& file, bool isRemote) {
+                                    const wxString& content, const wxString& file) {
     const wxString& source = task.document.getSourcefile();
     const auto log = [&](event::Severity severity, event::Module module, const wxString& about,
                          unsigned key) { m_core->LogEvent(severity, module, about, CMsg::Text(key)); };
@@ -50,9 +51,11 @@ bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatur
     using Objects = CVerificationDescriptor;
     Objects wanted;
     wanted.setCheckOnlyLastSignature(m_config->GetSignatureMode()->IsCheckOnlyLastSignature());
-    const bool isSignedElsewhere =
-        isRemote && !settings.isTiffEmbeddedSignature() && (embedded || !settings.isTimestampedSignature());
-    wanted.setVerificationObject(isSignedElsewhere ? Objects::INTEGRITY | Objects::TIME : Objects::INTEGRITY);
+    const auto* service = GetRemoteSignConnector();
+    const bool checksTime = service && service->CheckSignatureSigningTime() &&
+                            !settings.isTiffEmbeddedSignature() &&
+                            (embedded || !settings.isTimestampedSignature());
+    wanted.setVerificationObject(checksTime ? Objects::INTEGRITY | Objects::TIME : Objects::INTEGRITY);
     if (embedded)
         return CheckDocument(source, *m_provider->CheckEmbeddedSignatures(CInputDescriptor(file), wanted));
     if (settings.isTiffEmbeddedSignature())

@@ -53,13 +53,19 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
             return PassUnsigned(task->document, mode);
 
         const auto started = steady_clock::now();
-        std::vector<RemoteSignDocument> documents{RemoteDocument(*task, IsFirst(*remoteTask))};
+        std::vector<RemoteSignDocument> documents;
+        documents.push_back(RemoteDocument(*task, IsFirst(*remoteTask)));
         const int answer = m_remoteProcessor
                                ? m_remoteProcessor->Sign(documents, false, *task, *remoteTask, *result)
                                : int(EngineUnsupported);
         if (answer != EngineSuccess) return RemoteFailure(task->document.getSourcefile(), *result);
-        if (result->remoteState == RemoteComplete)
-            return PlaceRemoteDocument(*task, documents[0], *result, MillisecondsSince(started));
+        if (result->remoteState == RemoteComplete) {
+            const Outcome placed =
+                PlaceRemoteDocument(*task, documents[0], *result, MillisecondsSince(started));
+            if (placed.result == LeftInPlace) return FetchAgain(*result);
+            documents[0].Discard();
+            return placed;
+        }
         m_core->LogEvent(event::Success, event::Signature, task->document.getSourcefile(),
                          CMsg::Format(10460, MillisecondsSince(started)));
         return {EngineSuccess, Signed};
@@ -114,6 +120,10 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
             own.message = documents[i].errorDescr;
             if (answer == EngineSuccess && own.errorCode == 0) {
                 const Outcome placed = PlaceRemoteDocument(item.task, documents[i], own, elapsed);
+                if (placed.result == LeftInPlace) {
+                    for (CRemoteSignBatchItem& other : batch->items) other.errorCode = 0;
+                    return FetchAgain(*result);
+                }
                 if (placed.answer == EngineSuccess) outcome = placed;
             } else if (own.errorCode != 0) {
                 RemoteFailure(item.task.document.getSourcefile(), own);
@@ -122,6 +132,9 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
             item.errorDescr = own.message;
             item.signedFile = own.signedFile;
         }
+        // Not before all have their places: a batch that was interrupted is completed as a whole.
+        if (answer == EngineSuccess)
+            for (const RemoteSignDocument& document : documents) document.Discard();
         return outcome.answer == EngineSuccess ? outcome : RemoteFailure(batch->inputFilename, *result);
     });
 }
@@ -151,21 +164,26 @@ CBaseEngine::Outcome CBaseEngine::RemoteFailure(const wxString& source, SignResu
     return {EngineNotRunning, Failed};
 }
 
-CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task,
-                                                      const RemoteSignDocument& document,
+// The server stops before the signed document has its place. The service still has the signature.
+CBaseEngine::Outcome CBaseEngine::FetchAgain(SignResultDescriptor& result) {
+    result.errorCode = 0;
+    result.message.clear();
+    result.remoteState = RemoteWaiting;
+    return {EngineSuccess, Signed};
+}
+
+CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,
                                                       SignResultDescriptor& result, int elapsed) {
-    StagedDocument staged;
-    staged.copy = document.prepared;
-    staged.source = task.document.getSourcefile();
-    staged.target = task.document.getDestfile();
+    StagedDocument& staged = document.signedCopy;
     staged.onPlaced = [&] {
         m_core->LogEvent(event::Success, event::Signature, staged.source, CMsg::Format(10460, elapsed));
     };
     ++m_processed;
-    const bool sound = !m_config->GetSignatureMode()->IsCheckSignature() ||
-                       CheckSignedResult(task, document.settings, document.content,
-                                         text::fromBytes(document.prepared.native()), true);
+    const bool sound =
+        !m_config->GetSignatureMode()->IsCheckSignature() ||
+        CheckSignedResult(task, document.settings, document.content, text::fromBytes(staged.copy.native()));
     AfterSignature();
+    if (!sound && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     task.processingMode = SignedInPdf;
     if (!sound) ++m_failed;
     const Outcome outcome = sound ? PlaceDocument(staged, result) : Outcome{EngineNoSession, Failed};

@@ -25,9 +25,8 @@ int CBaseRemoteSignConnector::Initialize(QuillmarkCore* core) {
     m_core = core;
     const auto config = core->GetConfig();
     const auto* settings = config->GetRemoteSignDescriptor();
-    m_host = settings->GetHost();
-    m_port = settings->GetPort();
-    m_login = {settings->GetUser(), {}, settings->GetPassword(), {}, {}};
+    SetGatewayConfig({settings->GetHost(), settings->GetPort()});
+    SetLogin({settings->GetUser(), {}, settings->GetPassword(), {}, {}});
     return EngineSuccess;
 }
 
@@ -39,9 +38,14 @@ void CBaseRemoteSignConnector::Log(event::Module module, unsigned key) {
     if (key) Log(module, CMsg::Text(key));
 }
 
-int CBaseRemoteSignConnector::Unknown() {
+// The same request will never do better, so it counts as answered.
+int CBaseRemoteSignConnector::Unknown(CRemoteSignResult& result) {
     m_errorCode = Failed;
     m_errorMessage = CMsg::Text(13124);
+    result = {};
+    result.isAnswer = true;
+    result.errorcode = m_errorCode;
+    result.errormessage = m_errorMessage;
     return EngineUnsupported;
 }
 
@@ -53,12 +57,10 @@ bool CBaseRemoteSignConnector::Fail(event::Severity severity, const wxString& me
 }
 
 bool CBaseRemoteSignConnector::Exchange(const std::string& request, GatewayReply& reply) {
-    if (m_host.empty() || m_port == 0) {
-        if (m_host.empty()) m_host = defaultHost;
-        if (m_port == 0) m_port = defaultPort;
-        Log(event::SignatureSession, 13101);
-    }
-    Log(event::BaseApplication, CMsg::Format(13102, m_host, m_port));
+    const wxString host = m_gateway.host.empty() ? wxString(defaultHost) : m_gateway.host;
+    const int port = m_gateway.port == 0 ? defaultPort : m_gateway.port;
+    if (m_gateway.host.empty() || m_gateway.port == 0) Log(event::SignatureSession, 13101);
+    Log(event::BaseApplication, CMsg::Format(13102, host, port));
 
     platform::TcpStream gateway;
     const auto failed = [this](NetError error) {
@@ -66,7 +68,7 @@ bool CBaseRemoteSignConnector::Exchange(const std::string& request, GatewayReply
         m_core->LogEvent(event::Fatal, event::SignatureSession, CMsg::Text(13123 + unsigned(error)));
         return true;
     };
-    if (failed(gateway.connect(cordelapi::text::utf8(m_host), m_port, timeout)))
+    if (failed(gateway.connect(cordelapi::text::utf8(host), port, timeout)))
         return Fail(event::Error, CMsg::Text(13117));
     if (const NetError error = gateway.writeAll(request, timeout); failed(error))
         return Fail(event::Fatal, CMsg::Format(13104, int(error)));

@@ -19,12 +19,14 @@ class CBaseRemoteSignConnector : public IRemoteSignConnector {
 public:
     int Initialize(QuillmarkCore* core) override;
     void SetLogin(const CRemoteSignLogin& login) override { m_login = login; }
+    void SetGatewayConfig(const CRemoteSignConfig& gateway) override { m_gateway = gateway; }
 
     // What a service doesn't know.
-    int CreateSignProcess(const CRemoteSignInput&, CRemoteSignResult&) override { return Unknown(); }
-    int UpdateSignProcess(const CRemoteSignInput&, CRemoteSignResult&) override { return Unknown(); }
-    int SendTAN(const CRemoteSignInput&, CRemoteSignResult&) override { return Unknown(); }
-    int RequestTAN(const CRemoteSignInput&, CRemoteSignResult&) override { return Unknown(); }
+    int TestLogin(const CRemoteSignInput&, CRemoteSignResult& r) override { return Unknown(r); }
+    int CreateSignProcess(const CRemoteSignInput&, CRemoteSignResult& r) override { return Unknown(r); }
+    int UpdateSignProcess(const CRemoteSignInput&, CRemoteSignResult& r) override { return Unknown(r); }
+    int SendTAN(const CRemoteSignInput&, CRemoteSignResult& r) override { return Unknown(r); }
+    int RequestTAN(const CRemoteSignInput&, CRemoteSignResult& r) override { return Unknown(r); }
 
     int GetLastErrorCode() const override { return m_errorCode; }
     wxString GetLastErrorMessage() const override { return m_errorMessage; }
@@ -54,14 +56,13 @@ protected:
     const CRemoteSignLogin& GetLogin() const { return m_login; }
 
 private:
-    int Unknown();
+    int Unknown(CRemoteSignResult& result);
     bool Fail(event::Severity severity, const wxString& message);
     bool Exchange(const std::string& request, GatewayReply& reply);
 
     const Dialect m_dialect;
     QuillmarkCore* m_core = nullptr;
-    wxString m_host;
-    int m_port = 0;
+    CRemoteSignConfig m_gateway;
     CRemoteSignLogin m_login;
     int m_errorCode = NoError;
     wxString m_errorMessage;

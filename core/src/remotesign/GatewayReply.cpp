@@ -154,7 +154,7 @@ CRemoteSignResItem ItemOf(const wxXmlNode& element) {
     static const Words<Item> words{
         Flag("itemsuccess", &Item::success),       Number("itemerrorcode", &Item::errorcode),
         Text("itemerrormsg", &Item::errormessage), State("itemprocessstate", &Item::state),
-        Bytes("itemsigndata", &Item::signdata),
+        Bytes("itemsigndata", &Item::signdata),    Text("itemsignfile", &Item::signfile),
     };
     Item item;
     ReadChildren(element, words, item);
@@ -164,6 +164,7 @@ CRemoteSignResItem ItemOf(const wxXmlNode& element) {
 }
 
 const GatewayWords signMeWords{
+    Group<Reply>("signature", {Text<Reply>("signfile", &Reply::signfile)}),
     Flag<Reply>("use2faapp", &Reply::use2fapp),
     Flag<Reply>("batchsigningsupported", &Reply::batchSigningSupported),
     Entries("batch", "item",
@@ -177,7 +178,12 @@ const GatewayWords swisscomWords{
     Group<Reply>("staticcertinfo", {Text<Reply>("sci_subject", &Reply::staticSubject),
                                     Text<Reply>("sci_subject_co", &Reply::staticCountry),
                                     Text<Reply>("sci_subject_email", &Reply::staticEmail)}),
-    Number<Reply>("signingtimeoffset", &Reply::signingTimeOffset),
+    {"signingtimeoffset",
+     [](Reply& reply, const wxXmlNode& element) {
+         // Half a number would date signatures wrongly.
+         int seconds = 0;
+         if (TextOf(element).ToInt(&seconds)) reply.signingTimeOffset = seconds;
+     }},
 };
 
 bool ReadGatewayReply(std::string_view xml, const char* root, const GatewayWords& dialect,

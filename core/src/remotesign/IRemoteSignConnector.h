@@ -16,8 +16,10 @@ public:
     // Takes gateway and account from the configuration.
     virtual int Initialize(QuillmarkCore* core) = 0;
     virtual void SetLogin(const CRemoteSignLogin& login) = 0;
+    virtual void SetGatewayConfig(const CRemoteSignConfig& gateway) = 0;
 
     virtual int GetVersion(const CRemoteSignInput& input, CRemoteSignResult& result) = 0;
+    virtual int TestLogin(const CRemoteSignInput& input, CRemoteSignResult& result) = 0;
     virtual int GetCertificates(const CRemoteSignInput& input, CRemoteSignResult& result) = 0;
     virtual int GetSignCertificate(const CRemoteSignInput& input, CRemoteSignResult& result) = 0;
     // A signature is begun with Sign or, where NeedsCreateUpdateSignatureProcess, with the other two.
@@ -35,8 +37,11 @@ public:
     virtual bool NeedsCreateUpdateSignatureProcess() const = 0;
     virtual bool NeedsSignSettings() const = 0;    // each document brings its signer along
     virtual bool NeedsTANTransmition() const = 0;  // a front end asks the signer for a TAN
+    virtual bool Needs2FaktorAuthentication(const CRemoteSignInput& input) const = 0;
+    virtual bool CheckSignatureSigningTime() const = 0;  // checks of its signatures look at their time, too
     virtual bool IsBatchSigningSupported() const = 0;
     virtual wxString GetConnectorTypeStr() const = 0;  // "SIGNME", "SWISSCOM"
+    virtual wxString GetDisplayName() const = 0;
 };
 
 class CRemoteSignFactory {

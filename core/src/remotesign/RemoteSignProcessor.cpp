@@ -80,20 +80,23 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
     CRemoteSignInput& input = step.input;
     input.requestid = RequestName(task);
     input.taskToken = task.token;
-    input.signprocessid = remoteTask.processId;
-    input.signprocessmode = remoteTask.processMode;
-    input.usersessionsalt = remoteTask.userSessionSalt;
-    input.usersessioncontent = remoteTask.userSessionContent;
+    const bool isFirst = remoteTask.step == CRemoteSignTaskDescriptor::PROCESS_SIGN;
+    if (!isFirst) {
+        input.signprocessid = remoteTask.processId;
+        input.signprocessmode = remoteTask.processMode;
+        input.usersessionsalt = remoteTask.userSessionSalt;
+        input.usersessioncontent = remoteTask.userSessionContent;
+    }
     Quillmark::Configuration::CFileSignSettings own;
     if (m_connector->NeedsSignSettings() && !task.parameterFile.empty() &&
         ReadFileSignSettings(task.parameterFile, own) && own.getSwisscomSettings())
         input.signer = *own.getSwisscomSettings();
 
     const int answer = Do(step);
-    const bool isFirst = remoteTask.step == CRemoteSignTaskDescriptor::PROCESS_SIGN;
-    if (answer != EngineSuccess && isFirst)
+    if (answer != EngineSuccess && !isFirst && !step.reply.isAnswer)
+        result.remoteState = RemoteWaiting;
+    else if (answer != EngineSuccess)
         for (const RemoteSignDocument& document : documents) document.Discard();
-    if (answer != EngineSuccess && !isFirst && !step.reply.isAnswer) result.remoteState = RemoteWaiting;
     result.processId = input.signprocessid;
     result.processMode = input.signprocessmode;
     result.processUrl = step.reply.signProcessURL;
@@ -131,7 +134,6 @@ int CRemoteSignProcessor::Do(Step& step) {
     if (state != State::Cancelled) return goOn(RemoteWaiting);
     step.result.errorCode = Connector::Failed;
     step.result.message = CMsg::Text(13233);
-    for (const RemoteSignDocument& document : step.documents) document.Discard();
     return EngineUnsupported;
 }
 
@@ -205,17 +207,24 @@ bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
 int CRemoteSignProcessor::Finish(Step& step) {
     const CRemoteSignResult& reply = step.reply;
     const bool hasSignatures = step.isBatch ? reply.HasItemsSigndata() : !reply.signdata.empty();
-    if (!hasSignatures && reply.signProcessState == State::Finished && !Ask(step, &Connector::GetSignedData))
-        return EngineUnsupported;
+    if (!hasSignatures && reply.signProcessState == State::Finished &&
+        !Ask(step, &Connector::GetSignedData)) {
+        if (reply.isAnswer) return EngineUnsupported;
+        // The signature exists, so it is fetched later.
+        step.result.errorCode = 0;
+        step.result.message.clear();
+        step.result.remoteState = RemoteWaiting;
+        return EngineSuccess;
+    }
 
     bool anyComplete = false;
     for (size_t i = 0; i < step.documents.size(); ++i) {
-        const auto& items = reply.batchItems;
-        anyComplete |= Complete(reply,
-                                !step.isBatch      ? reply.signdata
-                                : i < items.size() ? items[i].signdata
-                                                   : platform::Bytes(),
-                                step.documents[i]);
+        CRemoteSignResItem item;
+        if (!step.isBatch)
+            item.signdata = reply.signdata;
+        else if (i < reply.batchItems.size())
+            item = reply.batchItems[i];
+        anyComplete |= Complete(reply, item, step.documents[i]);
     }
     if (anyComplete) return EngineSuccess;
     step.result.errorCode = step.documents.front().errorCode;
@@ -223,35 +232,34 @@ int CRemoteSignProcessor::Finish(Step& step) {
     return EngineNoSession;
 }
 
-// Afterwards the dialogue about this document is over. Only the copy with the signature is left, if any.
-bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const platform::Bytes& signature,
+bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemoteSignResItem& signature,
                                     RemoteSignDocument& document) {
     auto* provider = m_core->GetSignatureProvider();
     const wxString& source = document.task.document.getSourcefile();
-    const wxString prepared = text::fromBytes(document.prepared.native());
     const auto log = [&](unsigned key) {
         m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(key));
     };
+    StagedDocument copy(source, document.task.document.getDestfile());
+    const wxString file = text::fromBytes(copy.copy.native());
     CSignParams parameters;
     CSignatureStatus status(Connector::Failed, CMsg::Text(13234), 0);
-    if (!parameters.loadFromFile(source + CSignParams::getFileExtension()))
+    if (signature.errorcode != 0)
+        status = {signature.errorcode, signature.errormessage, 0};
+    else if (!parameters.loadFromFile(source + CSignParams::getFileExtension()) ||
+             !platform::copyFile(document.prepared, copy.copy))
         status.setErrorDescription(CMsg::Text(13235));
-    else if (!signature.empty())
-        status = provider->SignDocumentRemoteComplete(prepared, signature, parameters.getPdfSignContentSize(),
-                                                      parameters.getPdfSignPosition());
+    else if (!signature.signdata.empty())
+        status = provider->SignDocumentRemoteComplete(
+            file, signature.signdata, parameters.getPdfSignContentSize(), parameters.getPdfSignPosition());
     if (status.wasSuccesful()) {
         log(10468);
         if (const CDSSCertItemList proof = ValidationData(reply); !proof.empty()) {
-            status = provider->AppendDSSInformationToPDF(prepared, prepared, proof);
+            status = provider->AppendDSSInformationToPDF(file, file, proof);
             if (status.wasSuccesful()) log(10464);
         }
     }
     document.errorCode = status.getErrorCode();
     document.errorDescr = status.getErrorDescription();
-    if (!status.wasSuccesful()) {
-        document.Discard();
-        return false;
-    }
-    CSignParams::deleteParamFileExists(source);
-    return true;
+    if (status.wasSuccesful()) document.signedCopy = std::move(copy);
+    return status.wasSuccesful();
 }

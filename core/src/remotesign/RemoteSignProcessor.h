@@ -5,22 +5,25 @@
 
 #include "apiext/src/SignatureDescriptor.h"
 #include "core/src/engines/RemoteSignBatch.h"
+#include "core/src/engines/StagedDocument.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 
 // A document on its way to the service and back.
 struct RemoteSignDocument {
     const CTaskDescriptor& task;
-    platform::Path prepared;  // the copy that gets the signature; it waits for it beside the final place
+    platform::Path prepared;  // the copy that waits for the signature, beside the final place
 
     // For the first step
     wxString content{};  // leads to what is signed, whatever the document's name leads to by now
     cordelapi::core::CSignatureDescriptor settings{};
 
-    // What went wrong with this one
+    // What came of it. The prepared copy stays as it was, so that all this can be done once more when the
+    // server ends before the document is in its place.
+    StagedDocument signedCopy{};
     int errorCode = 0;
     wxString errorDescr{};
 
-    // Forgets a dialogue that is over.
+    // Forgets a dialogue that is over: the document has its place, or never will.
     void Discard() const;
 };
 
@@ -34,7 +37,8 @@ public:
 
     // Does the step that the remote task names, for one document or a batch. `task` speaks for all of them.
     // The documents have their signatures when the answer is EngineSuccess and the state RemoteComplete; in a
-    // batch some may carry an error instead. A step that fails with the state RemoteWaiting can be repeated.
+    // batch some may carry an error instead. Then the caller ends the dialogue with Discard. A step that
+    // fails with the state RemoteWaiting can be repeated.
     int Sign(std::vector<RemoteSignDocument>& documents, bool isBatch, const CTaskDescriptor& task,
              CRemoteSignTaskDescriptor& remoteTask, SignResultDescriptor& result);
 
@@ -55,7 +59,7 @@ private:
     bool RequestSignature(Step& step);
     bool Prepare(Step& step, RemoteSignDocument& document);
     int Finish(Step& step);
-    bool Complete(const CRemoteSignResult& reply, const platform::Bytes& signature,
+    bool Complete(const CRemoteSignResult& reply, const CRemoteSignResItem& signature,
                   RemoteSignDocument& document);
 
     QuillmarkCore* m_core = nullptr;

@@ -35,6 +35,12 @@ struct CRemoteSignSignMode {
     static wxString encode(int code);
 };
 
+// Where the gateway to the service listens.
+struct CRemoteSignConfig {
+    wxString host;
+    int port = 0;
+};
+
 // The account at the service: with a password, or with what a front end made of it.
 struct CRemoteSignLogin {
     wxString username, useremail, password;
@@ -58,20 +64,19 @@ struct CRemoteSignCertInfo {
     cordelapi::core::CRemoteSignCertificate buildRemoteSignCertificate() const;
 };
 
-// One document of a batch.
+// One document, alone or in a batch. Usually it stays here, and only its hash is signed.
 struct CRemoteSignInpItem {
     platform::Bytes hashvalue;
     wxString documentname, documentreason, documentlocation;
+    platform::Bytes documentdata{};
+    wxString documentpath{};
+    wxString requestid{}, taskToken{};
 };
 
 // A request. Each takes from it what concerns it.
-struct CRemoteSignInput {
-    int signmode = 0;  // of CRemoteSignSignMode
-    wxString requestid, taskToken;
-
-    platform::Bytes hashvalue;
+struct CRemoteSignInput : CRemoteSignInpItem {
+    int signmode = 0;   // of CRemoteSignSignMode
     wxString hashalgo;  // "SHA-256"
-    wxString documentname, documentreason, documentlocation;
     std::vector<CRemoteSignInpItem> batchItems;
 
     // The process at the service that earlier requests began.
@@ -88,6 +93,7 @@ struct CRemoteSignResItem {
     int errorcode = 0;
     wxString errormessage;
     platform::Bytes signdata;
+    wxString signfile;
     int state = CRemoteSignProcessState::Unknown;
 };
 
@@ -99,6 +105,7 @@ struct CRemoteSignResult {
     wxString information;  // such as the version of the service
 
     platform::Bytes signdata;  // the signature, a CMS message
+    wxString signfile;         // where the service has put a document that it signed itself
     std::vector<CRemoteSignResItem> batchItems;
     std::vector<CRemoteSignCertInfo> certificates;
     std::optional<CRemoteSignCertInfo> signcert, signerTSCertificate, signerOCSPCertificate;

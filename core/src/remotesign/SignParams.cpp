@@ -11,7 +11,9 @@
 namespace text = cordelapi::text;
 
 bool CSignParams::deleteParamFileExists(const wxString& document) {
-    return ::unlink(text::path(document + getFileExtension()).c_str()) == 0 || errno == ENOENT;
+    const platform::Path file = text::path(document + getFileExtension());
+    if (!platform::fileFacts(file)) return true;
+    return isParamFile(file) && (::unlink(file.c_str()) == 0 || errno == ENOENT);
 }
 
 bool CSignParams::isParamFile(const platform::Path& file) {

@@ -14,7 +14,7 @@ public:
         : m_position(position), m_contentSize(contentSize) {}
 
     static wxString getFileExtension() { return ".pam"; }
-    // True also when the document has no such file.
+    // True also when the document has no such file. A document that only has its name stays.
     static bool deleteParamFileExists(const wxString& document);
 
     // It lies among documents. Those that only have its extension are documents, too.

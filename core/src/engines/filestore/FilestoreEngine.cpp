@@ -16,6 +16,7 @@
 #include "core/src/engines/Review.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "core/src/engines/filestore/MetaFile.h"
+#include "core/src/remotesign/SignParams.h"
 #include "core/src/util/Sampling.h"
 #include "platform/Log.h"
 
@@ -225,10 +226,11 @@ void FilestoreEngine::FinishInterrupted() {
         if (m_settings->IsUseMetafile())
             for (const Finished& document : finished) DeliverMetaFile(NewTask(document.file), document.file);
         if (!together.sync()) continue;
-        for (const Finished& document : finished)
-            if (document.source.facts() == document.source.opened() && document.source.remove() &&
-                m_settings->IsUseMetafile())
-                OpenMetaFile(document.file).remove();
+        for (const Finished& document : finished) {
+            if (document.source.facts() != document.source.opened() || !document.source.remove()) continue;
+            if (m_settings->IsUseMetafile()) OpenMetaFile(document.file).remove();
+            if (IsRemoteSigning()) CSignParams::deleteParamFileExists(TextOf(document.file));
+        }
     }
 }
 

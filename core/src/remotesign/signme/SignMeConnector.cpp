@@ -58,28 +58,27 @@ CXMLWriter RequestOf(const char* action, const CRemoteSignInput& input, int fiel
     xml.addStrTag("algo", only(Document, input.hashalgo));
     xml.addCloseTag("hash");
 
-    // The document itself stays here.
     if (document && batchSigning && !input.batchItems.empty()) {
         xml.addOpenTag("batch");
         for (const CRemoteSignInpItem& item : input.batchItems) {
             xml.addOpenTag("item");
-            xml.addStrTag("itemid", {});
+            xml.addStrTag("itemid", item.requestid);
             addBytes(xml, "hashvalue", item.hashvalue);
             xml.addStrTag("hashalgo", input.hashalgo);
             xml.addStrTag("documentname", item.documentname);
-            xml.addStrTag("documentdata", {});
-            xml.addStrTag("documentpath", {});
+            addBytes(xml, "documentdata", item.documentdata);
+            xml.addStrTag("documentpath", item.documentpath);
             xml.addStrTag("documentreason", item.documentreason);
             xml.addStrTag("documentlocation", item.documentlocation);
-            xml.addStrTag("tasktoken", {});
+            xml.addStrTag("tasktoken", item.taskToken);
             xml.addCloseTag("item");
         }
         xml.addCloseTag("batch");
     } else {
         xml.addOpenTag("document");
         xml.addStrTag("name", only(Document, input.documentname));
-        xml.addStrTag("data", {});
-        xml.addStrTag("path", {});
+        addBytes(xml, "data", document ? input.documentdata : platform::Bytes());
+        xml.addStrTag("path", only(Document, input.documentpath));
         xml.addStrTag("reason", only(Document, input.documentreason));
         xml.addStrTag("location", only(Document, input.documentlocation));
         xml.addCloseTag("document");
@@ -123,6 +122,10 @@ int CSignMeConnector::AskForCertificates(const Operation& operation, const CRemo
     return answer;
 }
 
+wxString CSignMeConnector::GetDisplayName() const {
+    return CMsg::Text(12771);
+}
+
 int CSignMeConnector::GetVersion(const CRemoteSignInput& input, CRemoteSignResult& result) {
     const int answer = Ask({"VERSION", {"VERSION"}, event::BaseApplication}, input, 0, result);
     if (answer != EngineSuccess) return answer;
@@ -130,6 +133,10 @@ int CSignMeConnector::GetVersion(const CRemoteSignInput& input, CRemoteSignResul
     Log(event::BaseApplication, CMsg::Format(10435, result.information));
     Log(event::BaseApplication, m_batchSigning ? 10442 : 10443);
     return answer;
+}
+
+int CSignMeConnector::TestLogin(const CRemoteSignInput& input, CRemoteSignResult& result) {
+    return Ask({"TEST_LOGIN", {"LOGINTEST"}, event::Configuration, 0, 10436}, input, 0, result);
 }
 
 int CSignMeConnector::GetCertificates(const CRemoteSignInput& input, CRemoteSignResult& result) {
@@ -142,9 +149,15 @@ int CSignMeConnector::GetSignCertificate(const CRemoteSignInput& input, CRemoteS
                               SignMode, result);
 }
 
+// The hash, or the document itself where there is none.
 int CSignMeConnector::Sign(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return Ask({"SIGN_HASH", {"SIGNDATA", "PROCESSID"}, event::Signature, 10450, 10430}, input,
-               SignMode | Document, result);
+    const bool hash = !input.hashvalue.empty();
+    return Ask({hash ? "SIGN_HASH" : "SIGN_DOCU",
+                {hash ? "SIGNDATA" : "SIGNFILE", "PROCESSID"},
+                event::Signature,
+                10450,
+                10430},
+               input, SignMode | Document, result);
 }
 
 int CSignMeConnector::CreateSignProcess(const CRemoteSignInput& input, CRemoteSignResult& result) {

@@ -8,6 +8,7 @@ public:
     CSignMeConnector();
 
     int GetVersion(const CRemoteSignInput& input, CRemoteSignResult& result) override;
+    int TestLogin(const CRemoteSignInput& input, CRemoteSignResult& result) override;
     int GetCertificates(const CRemoteSignInput& input, CRemoteSignResult& result) override;
     int GetSignCertificate(const CRemoteSignInput& input, CRemoteSignResult& result) override;
     int Sign(const CRemoteSignInput& input, CRemoteSignResult& result) override;
@@ -21,9 +22,14 @@ public:
     bool NeedsCreateUpdateSignatureProcess() const override { return true; }
     bool NeedsSignSettings() const override { return false; }
     bool NeedsTANTransmition() const override { return true; }
+    bool Needs2FaktorAuthentication(const CRemoteSignInput& input) const override {
+        return input.signmode == CRemoteSignCertType::Qualified;
+    }
+    bool CheckSignatureSigningTime() const override { return false; }
     // Until the service says otherwise.
     bool IsBatchSigningSupported() const override { return m_batchSigning; }
     wxString GetConnectorTypeStr() const override { return "SIGNME"; }
+    wxString GetDisplayName() const override;
 
 private:
     int Ask(const Operation& operation, const CRemoteSignInput& input, int fields, CRemoteSignResult& result);

@@ -86,6 +86,10 @@ int CSwisscomConnector::Ask(const Operation& operation, const CRemoteSignInput& 
     return result.success ? EngineSuccess : EngineUnsupported;
 }
 
+wxString CSwisscomConnector::GetDisplayName() const {
+    return CMsg::Text(12803);
+}
+
 int CSwisscomConnector::GetVersion(const CRemoteSignInput& input, CRemoteSignResult& result) {
     const int answer = Ask({"VERSION", {"VERSION"}, event::BaseApplication}, input, 0, result);
     if (answer == EngineSuccess) Log(event::BaseApplication, CMsg::Format(10478, result.information));

@@ -18,8 +18,11 @@ public:
     bool NeedsCreateUpdateSignatureProcess() const override { return false; }
     bool NeedsSignSettings() const override { return true; }
     bool NeedsTANTransmition() const override { return false; }
+    bool Needs2FaktorAuthentication(const CRemoteSignInput&) const override { return false; }
+    bool CheckSignatureSigningTime() const override { return true; }
     bool IsBatchSigningSupported() const override { return false; }
     wxString GetConnectorTypeStr() const override { return "SWISSCOM"; }
+    wxString GetDisplayName() const override;
 
 private:
     int Ask(const Operation& operation, const CRemoteSignInput& input, int fields, CRemoteSignResult& result);
