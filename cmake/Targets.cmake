@@ -30,8 +30,10 @@ function(server_program name folder)
   endif()
 endfunction()
 
-# One test program for each folder below tests/, run as one CTest case of the same name.
+# One test program for each folder below tests/, run as one CTest case of the same name. WINDOWS: it opens some,
+# on a screen that nobody sees.
 function(server_test folder)
+  cmake_parse_arguments(TEST "WINDOWS" "" "" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "/bench_[^/]*$")
   if(sources)
@@ -39,7 +41,8 @@ function(server_test folder)
     _server_target(test_${folder} tests/${folder} ${ARGN})
     target_compile_options(test_${folder} PRIVATE -O0)  # compiling takes longer than running
     target_link_libraries(test_${folder} PRIVATE lab GTest::gtest GTest::gmock GTest::gtest_main)
-    add_test(NAME ${folder} COMMAND test_${folder} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    add_test(NAME ${folder} COMMAND "$<$<BOOL:${TEST_WINDOWS}>:xvfb-run;-a>" $<TARGET_FILE:test_${folder}>
+             COMMAND_EXPAND_LISTS WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
     set_tests_properties(${folder} PROPERTIES ENVIRONMENT "TZ=Europe/Berlin" TIMEOUT 600)
   endif()
   # bench_NAME.cpp is a program of its own: built with the tests, run by hand.

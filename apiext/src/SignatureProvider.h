@@ -253,12 +253,14 @@ public:
     CONFIG_SETTING(bool, IsUseProxy, SetUseProxy, false);
     CONFIG_SETTING(wxString, GetCRLProxy, SetCRLProxy);
 
-private:
+public:
+    // What an error code means, in words.
     CSignatureStatus status(int code) const;
     // SignatureProviderTools.cpp
     template <class Function, class... Arguments>
     CSignatureStatus signPlainly(const char* name, Function* function, Arguments... arguments) const;
 
+private:
     // SignatureProviderVerification.cpp. The results are codes of CVerificationError.
     void attachTo(CVerificationResultBase& result, const CVerificationDescriptor& settings) const;
     std::unique_ptr<CVerificationResult> checkDocument(const CInputDescriptor& input,

@@ -1,25 +1,13 @@
 #pragma once
 
-#include <filesystem>
-#include <string>
+#include "platform/ConfigSC.h"
 
 namespace CordelCryptoSSL {
 
 struct FPINDialogCallBackParams;
 
-// Settings of the card module, one set for the process: those below "Software\Vorlund\Minidriver", the user's
-// before the machine's, and what callers change.
-struct ConfigSC {
-    enum Language { English = 0, German = 1, Swedish = 2 };
-
-    int language = German;
-    int logLevel = 9;               // 0: no log
-    std::filesystem::path logFile;  // empty: no log
-    int blockSize = 240;            // octets that go to or come from a card at once
-    bool hideUnusedCerts = false;
-    bool keyboardPIN = false;  // PINs are typed on the computer even if the reader has keys
-    bool pinDialogEnabled = true;
-
+// Settings of the card module, one set for the process: the stored ones, and what callers change.
+struct ConfigSC : platform::ConfigSC {
     // Set by callers only.
     bool isService = false;  // nobody is there to be asked or told anything
     bool usePINDialogCallback = false;
@@ -28,8 +16,11 @@ struct ConfigSC {
     bool (*pinWindow)(FPINDialogCallBackParams*) = nullptr;
     bool IsPINDialogCallbackActive() const { return usePINDialogCallback && pinDialogCallback; }
 
-    ConfigSC();
-    void ReadConfig();  // again
+    ConfigSC() { ReadConfig(); }
+    void ReadConfig() {  // again
+        readLMConfigSC();
+        readLUConfigSC();
+    }
 };
 
 ConfigSC& config();

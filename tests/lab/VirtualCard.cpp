@@ -79,6 +79,10 @@ Bytes VirtualCard::answer(ByteView octets) {
         if (!command.le) command.le = width == 1 ? 0x100 : 0x10000;
     }
 
+    return perform(command);
+}
+
+Bytes VirtualCard::perform(const Command& command) {
     if (auto reply = handle(command)) return *reply;
     switch (command.ins) {
         case 0xA4:
@@ -139,8 +143,7 @@ Bytes VirtualCard::read(const Command& command) const {
     return status(done, file.subspan(offset, std::min(command.le, file.size() - offset)));
 }
 
-SignatureCard::SignatureCard() : VirtualCard("3B D2 18 00 81 31 FE 58 C9 04 11") {
-    const std::string label = "D-TRUST Card 4.1 Std. RSA";
+SignatureCard::SignatureCard(const std::string& atr, const std::string& label) : VirtualCard(atr) {
     Bytes info = fromHex("30 2E 02 01 00 04 08 01 02 03 04 05 06 07 08 80 19");
     info.insert(info.end(), label.begin(), label.end());
     const Bytes flags = fromHex("03 02 04 10");

@@ -45,6 +45,7 @@ protected:
     };
     // What else the card can do. Without an answer it doesn't know the command.
     virtual std::optional<Bytes> handle(const Command&) { return {}; }
+    Bytes perform(const Command&);  // for cards that get commands wrapped in others
     virtual void reset() {}  // PINs are forgotten
 
     std::string m_folder = "3F00", m_file;  // selected, by their paths
@@ -67,7 +68,8 @@ class SignatureCard : public VirtualCard {
 public:
     static constexpr const char* pin = "123456";
 
-    SignatureCard();
+    explicit SignatureCard(const std::string& atr = "3B D2 18 00 81 31 FE 58 C9 04 11",
+                           const std::string& label = "D-TRUST Card 4.1 Std. RSA");
     int triesLeft() const { return m_triesLeft; }
 
 protected:

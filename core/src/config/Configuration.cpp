@@ -8,7 +8,6 @@
 #include "core/src/core/ApplicationContext.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
-#include "platform/Settings.h"
 
 namespace Quillmark::Configuration {
 
@@ -22,14 +21,6 @@ platform::Path pathOf(const wxString& file) {
 
 wxString below(const wxString& folder, const char* name) {
     return wxString::FromUTF8(platform::joinPath(cordelapi::text::path(folder), name));
-}
-
-// The smart-card module keeps this switch outside the configuration file, the user's before the machine's.
-bool isKeyboardPIN() {
-    const char* key = "Software\\Vorlund\\Minidriver";
-    auto value = platform::readNumber(platform::Hive::user, key, "KeyboardPIN");
-    if (!value) value = platform::readNumber(platform::Hive::machine, key, "KeyboardPIN");
-    return value == 1;
 }
 
 }
@@ -52,7 +43,9 @@ wxString CConfiguration::GetAppname() const {
 bool CConfiguration::Restore() {
     platform::LogScope scope(logger, "CConfiguration::Restore");
     if (!ReadConfiguration(m_file, *this)) return false;
-    SetAdvancedMode(isKeyboardPIN());
+    GetConfigSC()->readLMConfigSC();
+    GetConfigSC()->readLUConfigSC();
+    SetAdvancedMode(GetConfigSC()->keyboardPIN);
     return true;
 }
 

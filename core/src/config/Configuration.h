@@ -21,6 +21,7 @@
 #include "core/src/config/SignatureModeDescriptor.h"
 #include "core/src/config/SignaturePosition.h"
 #include "core/src/config/SignatureSessionConstraint.h"
+#include "platform/ConfigSC.h"
 
 class ApplicationContext;
 
@@ -107,7 +108,9 @@ public:
     CONFIG_SETTING(int, GetCSPMode, SetCSPMode, WINDOWS_CERTSTORE);
     CONFIG_SETTING(int, GetDigestAlgo, SetDigestAlgo, SHA256);
     CONFIG_SETTING(int, GetLanguage, SetLanguage, GERMAN);
-    // Not in the file: the PIN is typed on the computer's keyboard.
+    // Not in the file: what the smart-card module keeps for itself, and whether the PIN is typed on the
+    // computer's keyboard.
+    CONFIG_SECTION(platform::ConfigSC, GetConfigSC, SetConfigSC);
     CONFIG_SETTING(bool, GetAdvancedMode, SetAdvancedMode, false);
 
     // Desktop program

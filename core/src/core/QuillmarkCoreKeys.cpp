@@ -8,6 +8,7 @@
 #include "apiext/src/SmartcardModule.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/config/ReaderConfig.h"
 #include "core/src/core/ApplicationContext.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
@@ -100,10 +101,23 @@ bool QuillmarkCore::InitSmartcardModule() {
     CSmartcardModule::InitLogging(card->GetLogfile(), card->GetLogdetail());
     LogEvent(event::Success, event::SignatureSession, CMsg::Format(10107, card->GetName()));
 
-    // The readers file, which names the device of each alias, can't be read yet.
-    const wxString& readers = m_context->GetReaderConfigLocation();
-    LogEvent(event::Error, event::SignatureSession, readers, CMsg::Format(10276, readers));
-    return false;
+    using namespace Quillmark::Configuration;
+    const wxString& file = m_context->GetReaderConfigLocation();
+    LogEvent(event::Success, event::SignatureSession, file, CMsg::Format(10381, file));
+    const ReaderConfig readers(*m_provider, file);
+    const ReaderEntry* reader =
+        card->GetName().empty() ? readers.getReaderForIdx(0) : readers.getReaderForAlias(card->GetName());
+    const int device = reader ? readers.findDevice(*reader) : -1;
+    if (device < 0) {
+        LogEvent(event::Error, event::SignatureSession, file, CMsg::Format(10276, file));
+        return false;
+    }
+    LogEvent(event::Success, event::SignatureSession, file,
+             CMsg::Format(10380, reader->getAlias(), device, reader->getName()));
+    m_provider->setSSLReaderID(device);
+    m_provider->setSSLSlotID(card->GetSlotId());
+    m_provider->setSSLCertID(card->GetCertId());
+    return true;
 }
 
 bool QuillmarkCore::InitPKCS12File() {

@@ -138,7 +138,7 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
             log(event::Error, event::SignatureSession, 10461);
             log(event::Info, event::SignatureSession, 10309);
         } else {
-            log(event::Error, event::SignatureSession, 10304);
+            LogNoSession();
         }
         m_session.reset();
         return EngineNoSession;
@@ -147,6 +147,13 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
     log(event::Success, event::SignatureSession, 10305);
     m_sessionStart = m_session->getStartedAt().GetValue().GetValue();
     return EngineSuccess;
+}
+
+// With the reason, where the key source has told one.
+void CBaseEngine::LogNoSession() {
+    const int code = m_session->getErrorCode();
+    const wxString reason = code ? " " + m_provider->status(code).getErrorDescription() : wxString();
+    m_core->LogEvent(event::Error, event::SignatureSession, CMsg::Text(10304) + reason);
 }
 
 void CBaseEngine::LimitSession() {

@@ -140,6 +140,7 @@ private:
     int OpenSession(bool silent, const wxString& pin);
     std::unique_ptr<cordelapi::core::CSignSession> OpenCardSession(bool silent, const wxString& pin);
     FSmartCardInfos DescribeCard();
+    void LogNoSession();
     void LimitSession();
     bool IsSessionOver() const;
 

@@ -12,7 +12,7 @@ using Card = cordelapi::core::CSmartcardModule;
 
 namespace {
 
-enum { TCOS3 = 11 };
+enum { TCOS3 = 2 };  // as the module numbers cards
 
 const char hidden[] = "***";  // access numbers are secrets
 
@@ -61,7 +61,7 @@ private:
 
 FSmartCardInfos CBaseEngine::DescribeCard() {
     FSmartCardInfos card{};
-    Card::LoadSmartCardInfos(m_config->GetCSPModuleDescriptor()->GetReaderId(), &card);
+    Card::LoadSmartCardInfos(m_provider->getSSLReaderID(), &card);
     const auto log = [this](event::Severity severity, const wxString& text) {
         m_core->LogEvent(severity, event::SignatureSession, text);
     };
@@ -83,7 +83,7 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
         m_core->LogEvent(severity, event::SignatureSession, CMsg::Text(key));
     };
     auto& settings = *m_config->GetCSPModuleDescriptor();
-    const int reader = settings.GetReaderId();
+    const int reader = m_provider->getSSLReaderID();
     const FSmartCardInfos card = DescribeCard();
 
     if (m_provider->getSSLActive() && Card::GetCardType(reader) == TCOS3 &&
@@ -116,6 +116,10 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
     if (onReader) m_core->StartPINInputOnReader();
     auto session = m_provider->OpenSignSessionSilent(m_certificate.get(), cardPin, pace);
     if (onReader) m_core->EndPINInputOnReader();
-    if (accessNumber.WasStored() && session->isSessionOpen()) m_core->SaveConfig();
+    if (accessNumber.WasStored() && session->isSessionOpen()) {
+        auto config = std::make_shared<Quillmark::Configuration::CConfiguration>(*m_core->GetConfig());
+        *config->GetCSPModuleDescriptor()->GetPacePINCache() = *settings.GetPacePINCache();
+        m_core->UpdateConfig(std::move(config), true);
+    }
     return session;
 }

@@ -42,6 +42,7 @@ enum ProviderError {
     CardRefusesHash = -89,
     UnknownException = -500,
     VisibleSignatureDoesNotFit = -1022,
+    PinRefused = -1417,
 };
 enum { FatalSeverity = 4 };
 
@@ -241,8 +242,16 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
         m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10241));
         const int pause = m_config->GetCSPModuleDescriptor()->GetAdvancedPinAutoRestart();
         for (int attempt = 1; !status.wasSuccesful(); ++attempt) {
-            if (attempt > cardAttempts) return endSession(CMsg::Text(10370));
+            if (attempt > cardAttempts) {
+                // The document is as good as before, and signed when the card is back.
+                m_core->LogEvent(event::Error, event::SignatureSession, CMsg::Text(10370));
+                return Outcome{EngineNoSession, LeftInPlace, true};
+            }
             ReopenSession();
+            if (m_session && m_session->getErrorCode() == PinRefused) {  // few wrong ones block a card
+                LogNoSession();
+                return Outcome{EngineNoSession, LeftInPlace, true};
+            }
             status = CallProvider(source, copy, settings);
             if (!status.wasSuccesful() && !WaitWhileRunning(pause > 0 ? pause : 2))
                 return Outcome{EngineNotRunning, LeftInPlace};
@@ -415,14 +424,11 @@ void CBaseEngine::ReopenSession() {
     const wxString pin = m_config->GetCSPModuleDescriptor()->GetAdvancedPin();
     if (!m_config->IsAutostart() || pin.empty()) return;
     m_session.reset();
-    if (!m_provider->GetCertificate(m_config->GetAutostartCertificate())) return;
     m_provider->setSignHashAlgo(m_config->GetDigestAlgo());
-    if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE) {
-        DescribeCard();
-        m_session = m_provider->OpenSignSessionSilent(m_certificate.get(), pin, {});
-    } else {
+    if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE)
+        m_session = OpenCardSession(true, pin);
+    else if (m_provider->GetCertificate(m_config->GetAutostartCertificate()))
         m_session = m_provider->OpenSignSession(m_certificate.get(), {});
-    }
 }
 
 // False when the engine was stopped meanwhile.

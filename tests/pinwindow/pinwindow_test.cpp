@@ -1,0 +1,100 @@
+// The windows in which people enter PINs, asked by the smart-card module from a thread of its own.
+#include "pinwindow/PinWindow.h"
+
+#include <gtest/gtest.h>
+#include <wx/app.h>
+#include <wx/modalhook.h>
+#include <wx/msgdlg.h>
+
+#include <thread>
+
+#include "crypto-ssl/cards/PinDialog.h"
+#include "crypto-ssl/cards/PinPad.h"
+#include "pinwindow/PinDialogs.h"
+#include "tests/lab/ScriptedReader.h"
+
+using namespace CordelCryptoSSL;
+
+namespace {
+
+struct Operator : wxModalDialogHook {
+    std::vector<wxString> read;
+    int answer = wxID_OK;
+
+    Operator() { Register(); }
+    ~Operator() override { Unregister(); }
+    int Enter(wxDialog* dialog) override {
+        if (const auto* message = dynamic_cast<wxMessageDialogBase*>(dialog)) {
+            read.push_back(message->GetMessage());
+            return wxID_YES;
+        }
+        for (wxWindow* child : dialog->GetChildren())
+            if (auto* field = dynamic_cast<wxTextCtrl*>(child)) field->SetValue("123456");
+        return answer;
+    }
+};
+
+// Runs the work beside a running application.
+struct Application : wxApp {
+    std::function<void()> work;
+    int OnRun() override {
+        std::thread worker;
+        CallAfter([&] {
+            worker = std::thread([this] {
+                work();
+                CallAfter([this] { ExitMainLoop(); });
+            });
+        });
+        const int result = wxApp::OnRun();
+        worker.join();
+        return result;
+    }
+};
+
+wxString shownText() {
+    wxString text;
+    for (const wxWindow* window : wxTopLevelWindows)
+        for (const wxWindow* child : window->GetChildren())
+            if (const auto* label = dynamic_cast<const wxStaticText*>(child)) text += label->GetLabel() + "|";
+    return text;
+}
+
+TEST(PinWindow, TakesAPinOnlyWhileTheApplicationRuns) {
+    lab::ScriptedReader reader(std::make_shared<lab::VirtualCard>("3B00"));
+    const CSC_Profile_Base card(CardType::CardOS54, reader.connect(reader.name));
+    const auto ask = [&] { return CPIN_Interface(card, CPIN_Interface::keyboard).AskPIN("PIN?"); };
+    RegisterPinWindow();
+    EXPECT_FALSE(ask());
+
+    int argc = 1;
+    char name[] = "test", *argv[] = {name, nullptr};
+    auto* application = new Application;
+    wxApp::SetInstance(application);
+    ASSERT_TRUE(wxEntryStart(argc, argv));
+    application->SetExitOnFrameDelete(false);  // it has no window of its own
+    Operator person;
+    wxString typing, cleared;
+    application->work = [&] {
+        EXPECT_EQ(ask(), "123456");
+        person.answer = wxID_CANCEL;
+        EXPECT_FALSE(ask());
+
+        CPIN_Interface pad(card, CPIN_Interface::pinPad);
+        pad.ShowPrompt("On the reader");
+        pad.OnKey(PinPad::digit);
+        pad.OnKey(PinPad::digit);
+        application->CallAfter([&] { typing = shownText(); });
+        pad.OnKey(PinPad::clear);
+        application->CallAfter([&] { cleared = shownText(); });
+        using Params = FPINDialogCallBackParams;
+        EXPECT_TRUE(pad.ShowError(Params::wrongPin, "Again?"));
+        EXPECT_FALSE(pad.ShowError(Params::blockedPin, "Blocked"));
+    };
+    application->OnRun();
+    EXPECT_EQ(typing, "On the reader|**|");
+    EXPECT_EQ(cleared, "On the reader||");
+    EXPECT_EQ(person.read, (std::vector<wxString>{"Again?", "Blocked"}));
+    wxEntryCleanup();
+}
+
+}

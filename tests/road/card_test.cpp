@@ -1,0 +1,101 @@
+// A running server that signs with a smart card, which people put into its reader and take out again.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <chrono>
+#include <thread>
+
+#include "tests/lab/CardReader.h"
+#include "tests/lab/Lab.h"
+#include "tests/lab/PaceCard.h"
+#include "tests/lab/Server.h"
+
+using namespace std::chrono_literals;
+using lab::Server, lab::SignatureCard;
+using testing::HasSubstr, testing::IsEmpty, testing::Not;
+
+namespace {
+
+class CardRoad : public testing::Test {
+protected:
+    static void SetUpTestSuite() { reader = std::make_unique<lab::CardReader>(); }
+    static void TearDownTestSuite() { reader.reset(); }
+
+    using Changes = std::vector<std::pair<std::string, std::string>>;
+    static Changes cardWithPin(const std::string& pin, const std::string& more = "") {
+        return {{"WINDOWS_CERTSTORE", "VORLUND_CSP"},
+                {"</configuration>", "<smartcardsupport><reader><advancedpin type=\"none\">" + pin +
+                                         "</advancedpin><restart>1</restart></reader>" + more +
+                                         "</smartcardsupport></configuration>"}};
+    }
+    static bool says(const Server& server, const char* words) {
+        for (int i = 0; i < 600; ++i, std::this_thread::sleep_for(50ms))
+            if (server.output().find(words) != std::string::npos) return true;
+        return false;
+    }
+
+    const std::shared_ptr<SignatureCard> card = std::make_shared<SignatureCard>();
+    static inline std::unique_ptr<lab::CardReader> reader;
+};
+
+TEST_F(CardRoad, DocumentsWaitForTheCard) {
+    reader->insert(card);
+    Server server(cardWithPin(SignatureCard::pin));
+    for (const char* name : {"1.pdf", "2.pdf"}) server.drop(name, lab::onePagePdf(name));
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+
+    reader->remove();
+    server.drop("3.pdf", lab::onePagePdf("3"));
+    ASSERT_TRUE(says(server, "It is tried to re-establish the communication")) << server.output();
+    reader->insert(card);
+    ASSERT_TRUE(server.finishes()) << server.output();
+
+    reader->remove();
+    server.drop("4.pdf", lab::onePagePdf("4"));
+    ASSERT_TRUE(says(server, "not signing")) << server.output();
+    EXPECT_THAT(server.output(), HasSubstr("Cause may be a card removal"));
+    EXPECT_EQ(server.files("in"), std::set<std::string>{"4.pdf"});
+    server.stop(SIGTERM);
+    reader->insert(card);
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_EQ(server.stop(SIGTERM), 0);
+
+    EXPECT_THAT(server.files("error"), IsEmpty());
+    for (const char* name : {"1.pdf", "2.pdf", "3.pdf", "4.pdf"})
+        EXPECT_TRUE(lab::pdfSignaturesValid(server.path("out") / name)) << name << server.output();
+    EXPECT_THAT(server.output(), Not(HasSubstr(SignatureCard::pin)));
+}
+
+TEST_F(CardRoad, AWrongPinIsTriedOnce) {
+    reader->insert(card);
+    Server server(cardWithPin("000000"));
+    server.drop("1.pdf", lab::onePagePdf("1"));
+    server.start();
+    ASSERT_TRUE(says(server, "not signing")) << server.output();
+    EXPECT_THAT(server.output(), HasSubstr("The PIN was wrong"));
+    EXPECT_EQ(card->triesLeft(), 2);
+    EXPECT_EQ(server.files("in"), std::set<std::string>{"1.pdf"});
+}
+
+TEST_F(CardRoad, CardsWithAnAccessNumberAreKnownByTheirSerialNumber) {
+    const auto card = std::make_shared<PaceCard>();
+    reader->insert(card);
+    const std::string number = PaceCard::can;
+    Server server(
+        cardWithPin(PaceCard::pin,
+                    "<pacepincache><pacepincacheitem><cardserialnum>0102030405060708</cardserialnum>"
+                    "<pacepin type=\"none\">" +
+                        number + "</pacepin></pacepincacheitem></pacepincache>"));
+    for (const char* name : {"1.pdf", "2.pdf"}) server.drop(name, lab::onePagePdf(name));
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_EQ(server.stop(SIGTERM), 0);
+    for (const char* name : {"1.pdf", "2.pdf"})
+        EXPECT_TRUE(lab::pdfSignaturesValid(server.path("out") / name)) << server.output();
+    EXPECT_THAT(server.output(), Not(HasSubstr(number)));
+}
+
+}
