@@ -33,7 +33,7 @@ int signPdf(api::PdfSigning job, X509Handle certificate, SignSessionHandle sessi
 int signFile(const char* name, decltype(CSignMessage::SignDetached) sign, const char* inputPath,
              const char* outputPath, X509Handle certificate, SignSessionHandle session, int hashAlgorithm,
              const _ASN1_CERT_BLOB* chain, int chainLength) {
-    return api::guarded(name, CSignMessage::notSigned, [&] {
+    return api::guarded(name, api::noMemory, [&] {
         constexpr int allAttributes = 2;
         CSignMessage::setCAdES_Level(allAttributes);
         CSignMessage::setTSUrl(timestampUrl, CordelCryptoSSL::proxy().url());

@@ -17,7 +17,7 @@ enum class Settings { kept, level, levelAndTimestamp };
 
 int signFile(const char* name, decltype(CSignMessage::SignDetached) sign, Settings settings,
              const char* inputPath, const char* outputPath, int certIndex, const SignOptions& options) {
-    return api::guarded(name, CSignMessage::notSigned, [&] {
+    return api::guarded(name, api::noMemory, [&] {
         if (settings != Settings::kept) CSignMessage::setCAdES_Level(api::settings().cadesLevel);
         if (settings == Settings::levelAndTimestamp) CSignMessage::setTSUrl(api::settings().tsServerUrl);
         return sign(inputPath, outputPath, CCertHandler::GetSigner(certIndex), options);

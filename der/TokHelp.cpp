@@ -236,11 +236,11 @@ std::vector<uint8_t> CTokHelp::hexToBin(std::string_view hex) {
 }
 
 std::string CTokHelp::binToHex(std::span<const uint8_t> bytes, std::string_view digits) {
-    std::string text;
-    text.reserve(bytes.size() * 2);
+    std::string text(bytes.size() * 2, '\0');
+    char* to = text.data();
     for (const uint8_t byte : bytes) {
-        text += digits[byte >> 4];
-        text += digits[byte & 0x0F];
+        *to++ = digits[byte >> 4];
+        *to++ = digits[byte & 0x0F];
     }
     return text;
 }

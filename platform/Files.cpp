@@ -37,10 +37,10 @@ auto into(PendingFile& file) {
 }
 
 // Opening a pipe waits for its writer, and a device may never end.
-Descriptor openRegular(const Path& file) {
+Descriptor openRegular(const Path& file, struct stat& facts) {
+    facts = {};
     Descriptor in(file.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY);
-    struct stat facts;
-    if (in < 0 || ::fstat(in, &facts) != 0 || S_ISREG(facts.st_mode)) return in;
+    if (in < 0 || (::fstat(in, &facts) == 0 && S_ISREG(facts.st_mode))) return in;
     errno = S_ISDIR(facts.st_mode) ? EISDIR : EINVAL;
     return Descriptor();
 }
@@ -111,9 +111,9 @@ bool SyncTogether::sync() {
 }
 
 std::optional<Bytes> readFile(const Path& file, size_t limit) {
-    const Descriptor in = openRegular(file);
     struct stat facts;
-    if (in < 0 || ::fstat(in, &facts) != 0) return std::nullopt;
+    const Descriptor in = openRegular(file, facts);
+    if (in < 0) return std::nullopt;
     const auto isTooLarge = [&](size_t size) { return size > limit && !fail(EFBIG); };
     if (isTooLarge(size_t(facts.st_size))) return std::nullopt;
     Bytes data;
@@ -144,9 +144,9 @@ std::optional<Bytes> readFile(const Path& file, size_t limit) {
 }
 
 MappedFile::MappedFile(const Path& file) {
-    const Descriptor in = openRegular(file);
     struct stat facts;
-    if (in < 0 || ::fstat(in, &facts) != 0 || facts.st_size == 0) return;
+    const Descriptor in = openRegular(file, facts);
+    if (in < 0 || facts.st_size == 0) return;
     const auto size = size_t(facts.st_size);
     void* const start = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, in, 0);
     if (start != MAP_FAILED) view_ = {static_cast<const uint8_t*>(start), size};
@@ -157,9 +157,9 @@ MappedFile::~MappedFile() {
 }
 
 bool readPieces(const Path& file, const std::function<bool(ByteView)>& take) {
-    const Descriptor in = openRegular(file);
     struct stat facts;
-    if (in < 0 || ::fstat(in, &facts) != 0) return false;
+    const Descriptor in = openRegular(file, facts);
+    if (in < 0) return false;
     Bytes block(std::min(blockSize, size_t(facts.st_size) + 1));  // one more to find the end at once
     for (;;) {
         const ssize_t got = readBlock(in, block);
@@ -169,7 +169,8 @@ bool readPieces(const Path& file, const std::function<bool(ByteView)>& take) {
 }
 
 uint64_t commonStart(const Path& a, const Path& b) {
-    const Descriptor first = openRegular(a), second = openRegular(b);
+    struct stat facts;
+    const Descriptor first = openRegular(a, facts), second = openRegular(b, facts);
     if (first < 0 || second < 0) return 0;
     Bytes one(blockSize), other(blockSize);
     for (uint64_t common = 0;;) {

@@ -46,6 +46,16 @@ TEST_F(Signing, DetachedAndEnveloping) {
     EXPECT_EQ(SignDocumentDetached(input.c_str(), output.c_str(), 99, nullptr), -24);
 }
 
+// Not the error of a lost card, for which a server would end its session.
+TEST_F(Signing, ContentLargerThanTheMemory) {
+    const auto input = file("huge.bin"), output = file("huge.p7m");
+    std::ofstream(input) << "x";
+    std::filesystem::resize_file(input, uint64_t{1} << 43);
+    EXPECT_EQ(SignDocumentEnveloped2008(input.c_str(), output.c_str(), lab::rsa, nullptr, 1, nullptr, 0),
+              -58);
+    std::filesystem::remove(input);
+}
+
 TEST_F(Signing, ChainCertificatesAreEmbedded) {
     const auto ca = get().der("ca");
     const _ASN1_CERT_BLOB chain[] = {{ca.data(), static_cast<int32_t>(ca.size())}};
