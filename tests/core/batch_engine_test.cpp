@@ -296,10 +296,10 @@ TEST_F(BatchEngine, NamesMayDifferInCaseAndCharacterSet) {
     settings.SetDocsInBatchSubdir(true);
     Stepped<CCaptureXmlEngine> engine;
     Start(engine);
-    Write("in/Stapel \u00e4/Scan\u00fc.PDF", lab::onePagePdf("1"));
-    Write("index/in/a.xml", XmlIndex({"SCAN\xFC"}, "STAPEL \xE4"));
+    Write("in/Stapel & \u00e4/Scan\u00fc.PDF", lab::onePagePdf("1"));
+    Write("index/in/a.xml", XmlIndex({"SCAN\xFC"}, "STAPEL &amp; \xE4"));
     engine.Look();
-    EXPECT_THAT(Files("out"), ElementsAre("Stapel \u00e4/Scan\u00fc.PDF"));
+    EXPECT_THAT(Files("out"), ElementsAre("Stapel & \u00e4/Scan\u00fc.PDF"));
 
     WritePdfs("in/7/", {"a1", "A1"});
     Write("in/7/a1.PDF", "a third");

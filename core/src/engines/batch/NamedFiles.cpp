@@ -7,7 +7,10 @@ using platform::Path;
 namespace {
 
 wxString KeyOf(const Path& name) {
-    return cordelapi::text::fromBytes(name.native()).Lower();
+    wxString key = cordelapi::text::fromBytes(name.native()).Lower();
+    key.Replace("&apos;", "'");
+    key.Replace("&amp;", "&");
+    return key;
 }
 
 // "D:\scans", which only the scanning station can resolve.

@@ -9,7 +9,7 @@
 #include "platform/Files.h"
 
 // The files below a folder that index files name. Capture systems don't tell "Scan.PDF" from "scan.pdf", and
-// may write an umlaut in other octets than the file system has it.
+// may write an umlaut in other octets than the file system has it, or "&" as XML wants it.
 class NamedFiles {
 public:
     explicit NamedFiles(platform::Path folder) : m_folder(std::move(folder)) {}
