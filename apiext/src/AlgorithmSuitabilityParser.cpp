@@ -24,7 +24,9 @@ int length(const wxString& text) {
 wxDateTime endOf(const wxString& text) {
     wxDateTime date;
     wxString::const_iterator rest;
-    if (text.empty() || text.IsSameAs("NONE", false) || !date.ParseDate(text, &rest))
+    if (text.empty() || text.IsSameAs("NONE", false)) return Descriptor::getNoEndofvalidityDate();
+    // The free form takes 1.4.2030 for a day in January.
+    if (!date.ParseFormat(text, "%d.%m.%Y", &rest) && !date.ParseDate(text, &rest))
         return Descriptor::getNoEndofvalidityDate();
     return date.ResetTime();
 }

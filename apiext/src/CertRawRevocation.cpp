@@ -63,10 +63,10 @@ wxString CCertRaw::GetOcspUri() const {
 uint32_t CCertRaw::findInList(const wxString& url, const CRevokation::Response& list) {
     int64_t time = 0;
     int found = -1;
+    const auto read = platform::RevocationList::read(*list);
     // The certificate store needn't know an authority from the folder of the SSL flavour.
     const auto issuer = m_source.ssl ? GetCaCert(this) : nullptr;
-    const auto read = issuer ? platform::RevocationList::read(*list) : std::nullopt;
-    if (read) {
+    if (read && issuer) {
         platform::FileTime revoked;
         const auto answer = read->answer(
             m_der, revoked, {{issuer->getCertblob(), issuer->getCertblob() + issuer->getCertsize()}});
@@ -78,6 +78,12 @@ uint32_t CCertRaw::findInList(const wxString& url, const CRevokation::Response& 
                        uint32_t(list->size()), &time);
     }
     if (found != 0 && found != 1) return Error::CRL_UNREADABLE;
+    // What a server still hands out after its time clears nobody who signed later. Stored lists are as new as
+    // their keeper wants them.
+    const bool isFromServer = !url.empty();
+    if (found == 0 && isFromServer && read && read->nextUpdate() &&
+        m_signatureTime > fromSeconds(platform::toSeconds(*read->nextUpdate())))
+        return Error::CRL_UNREADABLE;
     m_revokation.emplace(CRevokation::CRL, url, list);
     if (found == 0) return 0;
     m_revokation->setStatus(CRevokation::REVOKED);

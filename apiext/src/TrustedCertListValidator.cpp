@@ -110,6 +110,9 @@ bool CTrustedCertListValidator::doCheckDigest() {
     if (!digest) return fail(OTHER);
     auto fields = m_list->getSignedContentList();
     if (fields.empty()) fields = {CTrustedCertList::HASH};
+    // Nobody signs the names of the fields: the signed hashes could stand in another one, beside foreign
+    // ones.
+    if (std::ranges::find(fields, CTrustedCertList::HASH) == fields.end()) return fail(WRONG_DIGEST);
     for (const CTrustedCertListItem& item : m_list->getTrustedCertList()) {
         for (const auto field : fields) {
             switch (field) {

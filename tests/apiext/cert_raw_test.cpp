@@ -152,6 +152,8 @@ TEST(CertRaw, OnlyTheShellModelBlamesAnAuthorityThatExpiredLater) {
 
 TEST(CertRaw, SaysHowItIsQualified) {
     const std::string statements = "1.3.6.1.5.5.7.1.3=DER:30:";
+    const std::string device =
+        "1F:30:08:06:06:04:00:8E:46:01:04:30:13:06:06:04:00:8E:46:01:06:30:09:06:07:04:00:8E:46:01:06";
     const struct {
         const char* subject;
         std::string statements;
@@ -167,6 +169,9 @@ TEST(CertRaw, SaysHowItIsQualified) {
          "2C:30:13:06:06:04:00:8E:46:01:06:30:09:06:07:04:00:8E:46:01:06:01"
          ":30:15:06:06:04:00:8E:46:01:02:30:0B:13:03:45:55:52:02:01:05:02:01:03",
          CCertRaw::AESIG_QC, "5000 EUR"},
+        // QcSSCD with eSign, with eSeal
+        {"/CN=a", device + ":01", CCertRaw::QESIG, ""},
+        {"/CN=a", device + ":02", CCertRaw::QESEAL, ""},
     };
     for (const auto& row : cases) {
         std::vector<std::string> extensions;
@@ -174,7 +179,8 @@ TEST(CertRaw, SaysHowItIsQualified) {
         const CCertRaw cert = selfSigned("qualified", row.subject, extensions);
         EXPECT_EQ(cert.getEUQualificationLevel(), row.level) << row.statements;
         EXPECT_EQ(cert.getEU_QCT_LimitValue(), row.limit);
-        EXPECT_EQ(cert.hasEUQESQualificationLevel(), row.level == CCertRaw::QES);
+        EXPECT_EQ(cert.hasEUQESQualificationLevel(),
+                  row.level >= CCertRaw::QES && row.level <= CCertRaw::QESEAL);
     }
 }
 

@@ -120,6 +120,40 @@ TEST(Revocation, TheNextNamedListHelps) {
     EXPECT_EQ(check(cert, OCSP), 0x80000800);  // the authority has never heard of it
 }
 
+TEST(Revocation, AnOldListClearsNobodyWhoSignedLater) {
+    auto& lab = lab::get();
+    const auto made = lab::run({"bash", "-ec", "cd " + lab.file("").string() + R"(
+        at() { date -u -d "$1" +%Y%m%d%H%M%SZ; }
+        openssl ca -config openssl.cnf -name ca -gencrl -crl_lastupdate $(at '-9 days') \
+            -crl_nextupdate $(at '-2 days') | openssl crl -outform DER -out old.crl)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    lab.server.on("/old.crl", [&](const lab::Request&) {
+        const auto list = lab::readFile(lab.file("old.crl"));
+        return lab::Response{std::string(list.begin(), list.end())};
+    });
+    const std::string old = lab.server.url("/old.crl");
+    const wxDateTime now = wxDateTime::Now();
+    const struct {
+        const char* certificate;
+        wxDateTime signedAt;
+        uint32_t result;
+    } cases[] = {
+        {"p256", now, 0x80000080},
+        {"p256", now - wxDateSpan::Days(3), 0},
+        {"revoked", now, 0x80000004},
+    };
+    for (const auto& row : cases) {
+        CCertRaw cert = record(row.certificate);
+        cert.setSignatureTime(row.signedAt);
+        EXPECT_EQ(check(cert, AT_URL, old), row.result)
+            << row.certificate << " " << row.signedAt.FormatISODate();
+    }
+    CCertRaw cert = naming("oldfirst", {"crlDistributionPoints=URI:" + old + ",URI:" + lab.crlUrl()});
+    cert.setSignatureTime(now);
+    EXPECT_EQ(check(cert, NAMED), 0u);
+    EXPECT_EQ(cert.getRevokation()->getUrl(), lab.crlUrl());
+}
+
 TEST(Revocation, OneAnswerDoesForEarlierSignatures) {
     auto& lab = lab::get();
     CRevokationCache cache;

@@ -30,7 +30,7 @@ TEST(Suitability, EachModelAndUseHasItsDate) {
 <Algorithm>
   <AlgorithmIdentifier><Name>SHA-256</Name><ObjectIdentifier>2.16.840.1.101.3.4.2.1</ObjectIdentifier>
     <Type>digest</Type></AlgorithmIdentifier>
-  <Validity><Type>SIGNATURE</Type><Model>BNETZA</Model><End>2030-04-01</End></Validity>
+  <Validity><Type>SIGNATURE</Type><Model>BNETZA</Model><End>1.4.2030</End></Validity>
   <Validity><Type>VERIFICATION</Type><Model>BNETZA</Model><End>2040-12-31</End></Validity>
   <Validity><Type>ALL</Type><Model>sogis</Model><End>none</End></Validity>
 </Algorithm>

@@ -89,6 +89,11 @@ TEST(TrustedList, IsOnlyValidWholeUnchangedAndSignedByTheRightOne) {
     CTrustedCertListValidator validator;
     const std::string good = signedList("rsa");
     const wxString ours = record("root").getHashSHA256();
+    // The signed hashes moved to another field, to make room for somebody else's.
+    wxString moved = wxString::FromUTF8(good);
+    moved.Replace("</hash>", "</subjecthash>");
+    moved.Replace("<hash>", "<hash>AAAA</hash><subjecthash>");
+    moved.Replace("certificate/hash", "certificate/subjecthash");
     const struct {
         std::string content;
         wxString roots;
@@ -97,6 +102,7 @@ TEST(TrustedList, IsOnlyValidWholeUnchangedAndSignedByTheRightOne) {
         {good, "_0:" + ours, 0},
         {changed(good, ">2<", ">3<"), ours, CTrustedCertListValidator::WRONG_COUNT},
         {changed(good, "granted", "expired"), ours, CTrustedCertListValidator::WRONG_DIGEST},
+        {moved.utf8_string(), ours, CTrustedCertListValidator::WRONG_DIGEST},
         {changed(good, "SHA512", "SHA5"), ours, CTrustedCertListValidator::OTHER},
         {signedList("revoked"), ours, CTrustedCertListValidator::WRONG_SIGNATURE},
         {good, record("ca").getHashSHA256(), CTrustedCertListValidator::WRONG_SIGNER},
