@@ -29,7 +29,7 @@ CardResult CardSigning::run(Steps steps, Bytes& result) {
     const CardType type = m_card.GetCardType();
     const bool keepsEnvironment = type == CardType::StarCos34 || type == CardType::StarCos35;
     const Bytes environment = keepsEnvironment ? steps.front().apdu.encode() : Bytes();
-    if (keepsEnvironment && environment == std::exchange(m_environment, {})) steps.erase(steps.begin());
+    if (keepsEnvironment && environment == std::exchange(m_card.environment, {})) steps.erase(steps.begin());
 
     std::optional<Answer> answer;
     for (const Step& step : steps) {
@@ -39,7 +39,7 @@ CardResult CardSigning::run(Steps steps, Bytes& result) {
     }
     const bool isDone = answer && answer->ok() && !answer->data.empty();
     if (isDone) {
-        m_environment = environment;
+        m_card.environment = environment;
         result = std::move(answer->data);
     }
     PostSigning();
@@ -86,9 +86,7 @@ void CardSigning::PreSigning() {
 
 void CardSigning::PostSigning() {
     const int kind = m_key.profileNumber;
-    if (kind != 6 && kind != 8 && kind != 61) return;
-    m_card.SCSelectMF();
-    m_environment.clear();
+    if (kind == 6 || kind == 8 || kind == 61) m_card.SCSelectMF();
 }
 
 }

@@ -38,7 +38,6 @@ private:
     CSC_Profile_Base& m_card;
     const FCardKeyEntry m_key;
     const std::string m_keyPath;  // as normalisePath has it
-    Bytes m_environment;          // the command that set it, as long as the card keeps to it
 };
 
 }

@@ -19,14 +19,15 @@ enum class PinForm {
     format2    // the number of digits, two digits in an octet, filled up with F to eight octets
 };
 
-PinForm formOf(CardType type, uint8_t reference, bool isVerify) {
+// The same to check a PIN and to change it: a change in another form would cost a try.
+PinForm formOf(CardType type, uint8_t reference) {
     switch (type) {
         case CardType::SetCos442:
-            return isVerify ? PinForm::filledUp : PinForm::asTyped;
+            return PinForm::filledUp;
         case CardType::SecCos5:
             return reference == 0x81 ? PinForm::format2 : PinForm::asTyped;
         case CardType::StarCos37DTrust:
-            return isVerify ? PinForm::asTyped : PinForm::format2;
+            return PinForm::asTyped;
         default:
             return type == CardType::StarCos30 || isStarCos32OrLater(type) ? PinForm::format2
                                                                            : PinForm::asTyped;
@@ -70,9 +71,10 @@ CardResult replacePin(CSC_Profile_Base& card, uint8_t ins, uint8_t reference, st
     constexpr uint8_t change = 0x24;
     if (ins == change && (type == CardType::StarCos30 || isStarCos32OrLater(type))) --min;
     if (newPin.size() < min || newPin.size() > max) return SC_CMD_FAILED;
-    // These have a form of their own for changes, but not for unblocking.
-    const bool isPlain = ins != change && (type == CardType::SecCos5 || type == CardType::StarCos30);
-    const PinForm form = isPlain ? PinForm::asTyped : formOf(type, reference, false);
+    // Some want another form for unblocking.
+    const PinForm form = ins == change              ? formOf(type, reference)
+                         : isStarCos32OrLater(type) ? PinForm::format2
+                                                    : PinForm::asTyped;
     Apdu apdu{0x00, ins, 0x00, reference};
     if (!append(apdu.data, secret, form) || !append(apdu.data, newPin, form)) return SC_CMD_FAILED;
     return send(card, std::move(apdu));
@@ -82,7 +84,7 @@ CardResult replacePin(CSC_Profile_Base& card, uint8_t ins, uint8_t reference, st
 
 CardResult SCVerify(CSC_Profile_Base& card, uint8_t reference, std::string_view pin) {
     Apdu apdu{0x00, 0x20, 0x00, reference};
-    if (!append(apdu.data, pin, formOf(card.GetCardType(), reference, true))) return SC_CMD_FAILED;
+    if (!append(apdu.data, pin, formOf(card.GetCardType(), reference))) return SC_CMD_FAILED;
     return send(card, std::move(apdu));
 }
 

@@ -41,9 +41,7 @@ const PinFormat& formatOf(CardType type, std::string_view pinPath, bool isChange
         case CardType::SecCos5:
             return normalisePath(pinPath) == "3F00AB000016" ? format2 : asTyped;
         case CardType::StarCos37DTrust:
-            return isChange ? format2 : asTypedWithLength;
         case CardType::TCOS30V2:
-            return isChange ? asTyped : format2;
         case CardType::TCOS30V3:
             return isChange ? asTyped : asTypedWithLength;
         default:

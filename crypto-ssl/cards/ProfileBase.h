@@ -50,6 +50,10 @@ public:
         Bytes modulus, exponent;
     } authenticationKey;  // of the card, if it wants to know who speaks to it
 
+    // The command that told the card how to sign, as long as it keeps to it: until another one, or until
+    // another folder is selected. For all keys of the card.
+    Bytes environment;
+
     // Selection. What is selected already is not selected again, unless told so.
     enum Select : unsigned {
         force = 1,     // from the master file on

@@ -85,6 +85,7 @@ bool CSC_Profile_Base::SCSelectMF() {
     const auto& [p2, byIdentifier, le] = dialectOf(m_cardType).master;
     auto answer = SendToCard({0x00, 0xA4, 0x00, p2, byIdentifier ? masterFile : Bytes(), le});
     if (!answer) return false;
+    environment.clear();
     m_path = masterFile;
     m_file.clear();
     m_selected = std::move(answer->data);
@@ -95,6 +96,7 @@ bool CSC_Profile_Base::selectFolder(ByteView identifier) {
     const auto& [p1, p2, le] = dialectOf(m_cardType).folder;
     const int tries = m_cardType == CardType::TCOS20 ? 3 : 1;
     if (!select({0x00, 0xA4, p1, p2, Bytes(identifier.begin(), identifier.end()), le}, tries)) return false;
+    environment.clear();
     const bool isAnew = std::ranges::equal(ByteView(m_path).last(2), identifier);
     if (!isAnew) m_path = platform::joined({m_path, identifier});
     m_file.clear();
@@ -134,6 +136,7 @@ bool CSC_Profile_Base::selectApplication(const Bytes& name) {
             return true;  // knows none
     }
     if (!select(apdu, tries)) return false;
+    environment.clear();
     m_path = name;
     m_file.clear();
     return true;
@@ -195,11 +198,11 @@ int CSC_Profile_Base::GetFileLen() const {
     const ByteView told = m_selected;
     if (told.size() <= 5 || told[0] != dialect.wrapper) return 0;
     for (size_t at = told[1] == 0x81 ? 3 : 2; at + 2 <= told.size(); at += isMixed ? 1 : 2u + told[at + 1]) {
-        if (told[at] != dialect.lengthTag) continue;
         const size_t size = told[at + 1];
-        if (size > 3 || at + 2 + size > told.size()) return 0;
-        int length = 0;
-        for (const uint8_t octet : told.subspan(at + 2, size)) length = length << 8 | octet;
+        if (told[at] != dialect.lengthTag || size > 4 || at + 2 + size > told.size()) continue;
+        uint16_t length = 0;
+        for (const uint8_t octet : told.subspan(at + 2, size))
+            length = static_cast<uint16_t>(length << 8 | octet);
         return length;
     }
     return 0;

@@ -153,7 +153,7 @@ TEST(CardSigning, EachSystemHasItsCommands) {
     }
 }
 
-// The card remembers what it was told, until a signature fails or another digest is wanted.
+// The card remembers what it was told, until a signature fails or another digest or key is wanted.
 TEST(CardSigning, AnEnvironmentIsSetAgainOnlyWhenItMustBe) {
     PatientCard patient(CardType::StarCos35);
     FCardKeyEntry key;
@@ -161,10 +161,12 @@ TEST(CardSigning, AnEnvironmentIsSetAgainOnlyWhenItMustBe) {
     key.keyRef = 0x84;
     key.keyBits = 2048;
     CardSigning signing(*patient.card, key);
-    const auto commandsFor = [&](HashAlg hash) {
+    key.keyRef = 0x82;
+    CardSigning other(*patient.card, key);
+    const auto commandsFor = [&](HashAlg hash, CardSigning* with = nullptr) {
         patient.virtualCard->forget();
         Bytes signature;
-        signing.SCSignData(hash, Bytes(platform::digestSize(hash)), false, signature);
+        (with ? *with : signing).SCSignData(hash, Bytes(platform::digestSize(hash)), false, signature);
         Commands starts;
         for (const std::string& command : patient.commands()) starts.push_back(command.substr(0, 8));
         return starts;
@@ -172,6 +174,8 @@ TEST(CardSigning, AnEnvironmentIsSetAgainOnlyWhenItMustBe) {
     const Commands both{"002241B6", "002A9E9A"}, one{"002A9E9A"};
     EXPECT_EQ(commandsFor(sha256), both);
     EXPECT_EQ(commandsFor(sha256), one);
+    EXPECT_EQ(commandsFor(sha512), both);
+    EXPECT_EQ(commandsFor(sha512, &other), both);
     EXPECT_EQ(commandsFor(sha512), both);
     patient.virtualCard->answers[""] = "6985";
     EXPECT_EQ(commandsFor(sha512), one);
