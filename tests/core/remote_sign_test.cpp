@@ -22,6 +22,11 @@ namespace {
 
 struct PlainEngine : CBaseEngine {
     wxString GetEngineName() override { return "Plain"; }
+    // As if the server ended between the signature and the document's place.
+    bool ends = false;
+    void AfterSignature() override {
+        if (ends) throw std::runtime_error("the end");
+    }
 };
 
 class RemoteSign : public Core {
@@ -161,6 +166,39 @@ TEST_F(RemoteSign, WaitsForTheSignerOverRestarts) {
     EXPECT_EQ(FilesInSpool(), 2u);
 }
 
+TEST_F(RemoteSign, SignatureIsFetchedAgainWhenItGotLost) {
+    ASSERT_EQ(Sign("a.pdf", "late"), EngineSuccess) << m_result.message;
+    EXPECT_EQ(m_result.remoteState, RemoteWaiting);
+
+    const SignResultDescriptor waiting = m_result;
+    m_engine->ends = true;
+    EXPECT_THROW(Sign("a.pdf", "late", Step::WAITING_SIGN), std::runtime_error);
+    EXPECT_EQ(Signatures("a.pdf"), 0);
+    Restart();
+    m_result = waiting;
+    ASSERT_EQ(Sign("a.pdf", "late", Step::WAITING_SIGN), EngineSuccess) << m_result.message;
+    EXPECT_EQ(m_result.remoteState, RemoteComplete);
+    EXPECT_TRUE(IsSigned("a.pdf"));
+    EXPECT_EQ(Signatures("a.pdf"), 1);
+    EXPECT_EQ(FilesInSpool(), 1u);
+}
+
+TEST_F(RemoteSign, AccountIsTestedAndWholeDocumentsAreSigned) {
+    auto* connector = m_engine->GetRemoteSignConnector();
+    CRemoteSignInput input;
+    CRemoteSignResult result;
+    EXPECT_EQ(connector->TestLogin(input, result), EngineSuccess);
+    connector->SetLogin({"user", {}, "wrong", {}, {}});
+    EXPECT_NE(connector->TestLogin(input, result), EngineSuccess);
+    EXPECT_EQ(result.errorcode, -303);
+
+    input.documentname = "a.txt";
+    input.documentdata = {'a', 'b', 'c'};
+    ASSERT_EQ(connector->Sign(input, result), EngineSuccess) << result.errormessage;
+    EXPECT_EQ(result.signfile, "signed/a.txt");
+    EXPECT_THAT(Requests(), HasSubstr("<data>YWJj</data>"));
+}
+
 TEST_F(RemoteSign, AsksForATan) {
     ASSERT_EQ(Sign("a.pdf", "tan"), EngineSuccess) << m_result.message;
     EXPECT_EQ(m_result.remoteState, TanAwaited);
@@ -195,6 +233,11 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     Settings(*m_core).GetRemoteSignDescriptor()->SetPassword("secret");
     Restart(Remote::VLSIGN);
     fails("", CMsg::Format(13232, "VLSIGN"));
+
+    // A document that only has the name of our file.
+    lab::writeFile(m_home / "spool/a.pdf.pam", platform::bytesOf("Palm image"));
+    EXPECT_NE(Sign("a.pdf", ""), EngineSuccess);
+    EXPECT_EQ(lab::readFile(m_home / "spool/a.pdf.pam").size(), 10u);
 
     // Of a process that was killed in the middle.
     lab::writeFile(m_home / "spool/a.pdf.pam", platform::bytesOf("1\r\n2\r\n"));

@@ -2,8 +2,8 @@
 LAB and appends each request to LOG. Says its port and process number, and goes on in the background.
 
 The task token of a document, else TOKEN, says what its signer does. None: signs at once. "wait": confirms when asked
-for the second time. "tan": enters the TAN 1234. "cancel". And what the service does: "garbage", "hangup", "other"
-(signs something else)."""
+for the second time. "tan": enters the TAN 1234. "cancel". And what the service does: "garbage", "hangup", "late" (hangs
+up when the signature is fetched for the first time), "other" (signs something else)."""
 import base64, hashlib, os, re, socket, subprocess, sys
 from xml.etree import ElementTree
 from cryptography.hazmat.primitives import hashes, serialization
@@ -85,10 +85,15 @@ def answer(request):
     if action == "VERSION":
         return reply("VERSION", more="<information><data>Lab 1.0</data></information><synchronrequest>false"
                                      "</synchronrequest><batchsigningsupported>true</batchsigningsupported>")
-    if action in ("GET_CERTS", "GET_SIGNCERT", "CREATE_SIGN_PROCESS"):
+    if action in ("TEST_LOGIN", "GET_CERTS", "GET_SIGNCERT", "CREATE_SIGN_PROCESS"):
         if text("login/pwdata") != "secret":
             return "<errorcode>-303</errorcode>"
+        if action == "TEST_LOGIN":
+            return reply("LOGINTEST")
         return reply("CERTINFOS", more=f"<certificates><certificate>{certificate}</certificate></certificates>")
+
+    if action == "SIGN_DOCU":
+        return reply("SIGNFILE", more=f"<signature><signfile>signed/{text('document/name')}</signfile></signature>")
 
     if action in ("SIGN_HASH", "UPDATE_SIGN_PROCESS"):
         if token == "hangup":
@@ -119,6 +124,9 @@ def answer(request):
         return reply("PROCESSSTATE", "FINISHED" if text("signtan") == "1234" else "WRONG_TAN")
     if action == "REQUEST_TAN":
         return reply("PROCESSSTATE", "SEND_TAN")
+    if token == "late" and process not in polls:
+        polls[process] = 1
+        return None
     return reply("SIGNDATA", "FINISHED", signed)
 
 
