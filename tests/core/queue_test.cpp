@@ -220,6 +220,30 @@ TEST_F(Queue, DocumentsOfKilledServersAreNotSignedAgain) {
     EXPECT_EQ(Row(3), "3\n");
 }
 
+// Two servers had read the row as ready. One was killed with it, and then the other tries to claim it.
+TEST_F(Queue, LateClaimsLeaveWhatAKilledServerHasSigned) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path spool = m_home / "spool";
+    tables.add(1, "a.pdf", "signed");
+    {
+        TaskClaim killed(spool, 1);
+        ASSERT_TRUE(killed.Announce(spool / "a.pdf"));
+    }
+    Sql("CREATE SEQUENCE tries; CREATE FUNCTION skip() RETURNS trigger AS "
+        "$$ BEGIN PERFORM nextval('tries'); RETURN NULL; END $$ LANGUAGE plpgsql;"
+        "CREATE TRIGGER skipping BEFORE UPDATE ON tasks FOR EACH ROW EXECUTE FUNCTION skip()");
+    CSOAPEngineWorker::second = 50ms;
+    ASSERT_NO_FATAL_FAILURE(Serve(true));
+    for (int i = 0; Sql("SELECT is_called FROM tries") == "f\n" && i < 1000; ++i)
+        std::this_thread::sleep_for(10ms);
+    m_core->Stop();
+    Sql("DROP TRIGGER skipping ON tasks; DROP FUNCTION skip; DROP SEQUENCE tries;"
+        "UPDATE tasks SET statusid = 4");
+    m_core->Start(true);
+    EXPECT_EQ(Result(1), "6|0|\n");
+    EXPECT_EQ(Text(spool / "a.pdf"), "signed");
+}
+
 TEST_F(Queue, GoesOnWhenTheDatabaseIsBackAndEndsWhenItStaysAway) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
     CSOAPEngineWorker::second = 100ms;

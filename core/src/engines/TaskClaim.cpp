@@ -27,7 +27,10 @@ TaskClaim::TaskClaim(const Path& folder, long long task)
     : m_file(FileOf(folder, task)), m_signed(FileOf(folder, task, "-signed")) {
     do {
         if (m_fd >= 0) ::close(m_fd);
-        m_fd = ::open(m_file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0666);
+        constexpr int flags = O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;
+        m_fd = ::open(m_file.c_str(), flags | O_EXCL, 0666);
+        m_isNew = m_fd >= 0;
+        if (!m_isNew) m_fd = ::open(m_file.c_str(), flags, 0666);
         // Where nothing can be written, signing will say so.
         m_ours = m_fd < 0 ? !platform::fileFacts(m_file)
                           : ::flock(m_fd, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
@@ -39,6 +42,7 @@ TaskClaim& TaskClaim::operator=(TaskClaim&& other) noexcept {
     std::swap(m_signed, other.m_signed);
     std::swap(m_fd, other.m_fd);
     std::swap(m_ours, other.m_ours);
+    std::swap(m_isNew, other.m_isNew);
     return *this;
 }
 
@@ -57,6 +61,11 @@ bool TaskClaim::Announce(const Path& copy) {
 
 bool TaskClaim::HasSigned(const Path& document) const {
     return platform::fileFacts(m_signed) && platform::isSameFile(m_signed, document);
+}
+
+void TaskClaim::GiveBack() {
+    if (m_isNew) End();
+    m_ours = false;
 }
 
 void TaskClaim::End() {

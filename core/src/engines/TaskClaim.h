@@ -21,11 +21,14 @@ public:
     // Whether it did, for an earlier owner.
     bool HasSigned(const platform::Path& document) const;
 
+    // The task turned out not to be ours. What a killed server has left is still needed: by it the next owner
+    // learns whether the document is signed.
+    void GiveBack();
     // The row of the task says what became of it.
     void End();
 
 private:
     platform::Path m_file, m_signed;
     int m_fd = -1;
-    bool m_ours = false;
+    bool m_ours = false, m_isNew = false;
 };

@@ -75,7 +75,7 @@ bool CSOAPEngine::SignDocument(const QueueTask& row) {
     try {
         if (m_settings->IsMultiEngineModus() && !m_database->UpdateDocumentStatusSave(row)) {
             logger.debug("another server has taken task ", row.id);
-            document.claim.End();
+            document.claim.GiveBack();
             return false;
         }
     } catch (const std::exception& error) {
