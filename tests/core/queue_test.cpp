@@ -169,7 +169,7 @@ TEST_F(Queue, EachTaskGetsItsResult) {
     EXPECT_EQ(Sql("SELECT statusid, starttime FROM engines"), "1|\n");
     EXPECT_FALSE(fs::exists(certificate));
     for (const auto& entry : fs::directory_iterator(spool))
-        EXPECT_NE(entry.path().extension(), ".processing") << entry.path();
+        EXPECT_FALSE(entry.path().filename().native().starts_with('.')) << entry.path();
 }
 
 TEST_F(Queue, SeveralServersSignEachDocumentOnceThoughOneIsPausedAndOneKilled) {
@@ -312,6 +312,13 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
     Sql("UPDATE tasks SET statusid = 20 WHERE id > 10");
     Sql("INSERT INTO tasks (id, engineid, statusid, token, batchtoken, batchsigning, remotesignlogin, "
         "remotesignpwdata) VALUES (10, 7, 2, 'tan', 'mine', 1, 'user', 'secret')");
+    // A server was killed when it had signed this batch and its rows didn't say so yet.
+    add(21, "", "killed");
+    ASSERT_TRUE(TaskClaim(m_home / "spool", 21).Announce(m_home / "spool/21.pdf"));
+    TaskClaim(m_home / "spool", 20);
+    Sql("UPDATE tasks SET statusid = 20 WHERE id = 21");
+    Sql("INSERT INTO tasks (id, engineid, statusid, batchtoken, batchsigning) VALUES (20, 7, 4, 'killed', "
+        "1)");
     CSOAPEngineWorker::second = 100ms;
     ASSERT_NO_FATAL_FAILURE(Serve(
         false, "<remotesignature><activated>true</activated><serviceendpoint><port>" +
@@ -338,9 +345,12 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
     becomes(10, QueueTask::Processed);
     for (const int item : {11, 12}) becomes(item, QueueTask::BatchProcessed);
     becomes(13, QueueTask::BatchReady);
+    becomes(20, QueueTask::Processed);
+    becomes(21, QueueTask::BatchProcessed);
     for (const char* name : {"1.pdf", "2.pdf", "3.pdf", "11.pdf", "12.pdf"})
         EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool" / name)) << name;
-    for (const char* name : {"4.pdf", "13.pdf"}) EXPECT_EQ(Text(m_home / "spool" / name), page) << name;
+    for (const char* name : {"4.pdf", "13.pdf", "21.pdf"})
+        EXPECT_EQ(Text(m_home / "spool" / name), page) << name;
 }
 
 TEST_F(Queue, MakesItsOwnEngine) {

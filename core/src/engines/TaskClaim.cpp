@@ -11,9 +11,12 @@ using platform::Path;
 
 namespace {
 
-// Those that nobody needs any more go with the other left-overs of this ending.
-Path FileOf(const Path& folder, long long task, const char* kind = "") {
-    return folder / (".task-" + std::to_string(task) + kind + ".processing");
+// Of these two, the first goes with the other left-overs of its ending when nobody has needed it for days.
+// The second stays: without it a server that comes back later would sign the document again.
+constexpr const char *inWork = ".processing", *isSigned = ".signed";
+
+Path FileOf(const Path& folder, long long task, const char* ending) {
+    return folder / (".task-" + std::to_string(task) + ending);
 }
 
 bool WasDeleted(int fd) {
@@ -24,7 +27,7 @@ bool WasDeleted(int fd) {
 }
 
 TaskClaim::TaskClaim(const Path& folder, long long task)
-    : m_file(FileOf(folder, task)), m_signed(FileOf(folder, task, "-signed")) {
+    : m_file(FileOf(folder, task, inWork)), m_signed(FileOf(folder, task, isSigned)) {
     do {
         if (m_fd >= 0) ::close(m_fd);
         constexpr int flags = O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;
@@ -51,7 +54,7 @@ TaskClaim::~TaskClaim() {
 }
 
 bool TaskClaim::Exists(const Path& folder, long long task) {
-    return platform::fileFacts(FileOf(folder, task)).has_value();
+    return platform::fileFacts(FileOf(folder, task, inWork)).has_value();
 }
 
 bool TaskClaim::Announce(const Path& copy) {

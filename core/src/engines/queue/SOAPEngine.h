@@ -46,6 +46,8 @@ private:
     // Where a remote service signs.
     struct BatchItem {
         long long id;
+        TaskClaim claim;
+        bool isSigned = false;
         int errorCode = 0;
         wxString message{};
     };

@@ -109,34 +109,61 @@ void CSOAPEngine::SignBatch(const QueueTask& row, Document& document) {
     batch.task.token = row.token;
     batch.remoteTask = row.remote;
 
-    std::vector<BatchItem> items;
+    // Shared, since a claim can't be copied with the report.
+    const auto items = std::make_shared<std::vector<BatchItem>>();
+    std::vector<BatchItem> finished;
     const bool isFirst = row.remote.step == Step::PROCESS_SIGN;
     for (const QueueTask& item :
          m_database->SelectBatchItems(isFirst ? QueueTask::BatchReady : QueueTask::BatchWaiting)) {
         if (item.batchToken != row.batchToken) continue;  // another signer's
-        if (const auto task = BuildTask(item)) {
-            batch.items.emplace_back().task = *task;
-            items.push_back({item.id});
-        } else {
+        const auto task = BuildTask(item);
+        if (!task) {
             m_database->UpdateDocumentStatus(item.id, QueueTask::BatchFailed, IRemoteSignConnector::Failed,
                                              CMsg::Text(13212));
+            continue;
         }
+        BatchItem known{item.id, TaskClaim(m_spool, item.id)};
+        known.isSigned = known.claim.HasSigned(task->document.getSourcePath());
+        if (known.isSigned && isFirst) {
+            finished.push_back(std::move(known));
+            continue;
+        }
+        // Later the service answers for all documents of the first step, in their order.
+        batch.items.emplace_back().task = *task;
+        items->push_back(std::move(known));
     }
     GetCore()->LogEvent(event::Success, event::Signature, row.localFilename,
                         CMsg::Format(10414, row.filename, int(row.id)));
-    SignRemoteBatch(&batch, &document.result);
-    EndStep(row.localFilename, document.result);
-    for (size_t i = 0; i < items.size(); ++i) {
-        items[i].errorCode = batch.items[i].errorCode;
-        items[i].message = batch.items[i].errorDescr;
+    // A server may have been killed when all was signed.
+    if (items->size() + finished.size() > 0 && std::ranges::all_of(*items, &BatchItem::isSigned))
+        document.result.result = Signed;
+    else
+        SignRemoteBatch(&batch, &document.result);
+    for (size_t i = 0; i < items->size(); ++i) {
+        BatchItem& item = (*items)[i];
+        const CRemoteSignBatchItem& outcome = batch.items[i];
+        if (item.isSigned) continue;
+        item.isSigned = !outcome.signedFile.empty();
+        if (item.isSigned) item.claim.Announce(outcome.task.document.getSourcePath());
+        item.errorCode = outcome.errorCode;
+        item.message = outcome.errorDescr;
     }
+    std::ranges::move(finished, std::back_inserter(*items));
+    EndStep(row.localFilename, document.result);
     document.report = [this, id = row.id, step = row.remote, items](const SignResultDescriptor& result) {
         const int status = ReportStep(id, step, result);
-        if (result.result == LeftInPlace) return;
-        for (const BatchItem& item : items)
-            m_database->UpdateDocumentStatus(
-                item.id, item.errorCode ? int(QueueTask::BatchFailed) : BatchItemStatus(status),
-                item.errorCode, item.message);
+        for (BatchItem& item : *items) {
+            if (result.result == LeftInPlace) {
+                item.claim.GiveBack();
+                continue;
+            }
+            m_database->UpdateDocumentStatus(item.id,
+                                             item.isSigned    ? int(QueueTask::BatchProcessed)
+                                             : item.errorCode ? int(QueueTask::BatchFailed)
+                                                              : BatchItemStatus(status),
+                                             item.errorCode, item.message);
+            item.claim.End();
+        }
     };
 }
 
