@@ -267,6 +267,8 @@ private:
     CRevokation::Response storedList(bool ssl) const;
     void describeChain(CReportElements& report, const CReportSettings* settings,
                        const CTrustedCertList* list) const;
+    // An authority that changed its key has certificates with its own name that another key has signed.
+    bool isRoot() const { return isSelfsigned() && CheckCertSignature(*this, *this); }
     bool isOnList(int list) const { return m_trustedItem && m_trustedItem->getCertListType() == list; }
     bool isInside(const wxDateTime& time) const { return m_validFrom <= time && time <= m_validTo; }
 

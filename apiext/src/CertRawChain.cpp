@@ -55,7 +55,7 @@ int CCertRaw::CheckChain(int model, const wxDateTime& time, const CTrustedCertLi
     wxDateTime checkTime = time;
     const CCertRaw* cert = this;
     std::unique_ptr<CCertRaw> held;
-    for (int left = longestChain; left > 0 && !cert->isSelfsigned(); --left) {
+    for (int left = longestChain; left > 0 && !cert->isRoot(); --left) {
         const bool isInTime = cert->isInside(checkTime);
         // In the chain model an issuer must have been valid when it issued, not when the signature was made.
         if (model == CVerificationDescriptor::CHAIN_MODEL) checkTime = cert->getValidFrom();
@@ -68,12 +68,12 @@ int CCertRaw::CheckChain(int model, const wxDateTime& time, const CTrustedCertLi
         held = std::move(issuer);
         cert = held.get();
     }
-    if (!cert->isSelfsigned() && !trusted) flags |= Error::CA_CERT_NOT_FOUND;
+    if (!cert->isRoot() && !trusted) flags |= Error::CA_CERT_NOT_FOUND;
     return int(flags);
 }
 
 bool CCertRaw::CheckChain(const CTrustedCertList* list) const {
-    return isSelfsigned() || !GetCertChain(false, list).empty();
+    return isRoot() || !GetCertChain(false, list).empty();
 }
 
 bool CCertRaw::CheckChainSignatures(const CTrustedCertList* list) const {
@@ -83,7 +83,7 @@ bool CCertRaw::CheckChainSignatures(const CTrustedCertList* list) const {
         if (!CheckCertSignature(*cert, issuer)) return false;
         cert = &issuer;
     }
-    return cert->isSelfsigned() ? CheckCertSignature(*cert, *cert) : !chain.empty();
+    return !chain.empty() || isRoot();
 }
 
 std::vector<CCertRaw> CCertRaw::GetCertChain(bool excludeRoot, const CTrustedCertList* list) const {
@@ -91,7 +91,7 @@ std::vector<CCertRaw> CCertRaw::GetCertChain(bool excludeRoot, const CTrustedCer
     bool trusted = false;
     auto issuer = GetCaCert(this, list);
     for (int left = longestChain; issuer && left > 0; --left) {
-        const bool root = issuer->isSelfsigned();
+        const bool root = issuer->isRoot();
         trusted |= root || issuer->isOnTrustedCertList();
         if (!root || !excludeRoot) chain.push_back(*issuer);
         issuer = root ? nullptr : GetCaCert(issuer.get(), list);

@@ -61,8 +61,6 @@ public:
     CONFIG_SETTING(int, getSSLReaderID, setSSLReaderID, 0);
 
 private:
-    void checkCertStatus();
-
     int m_id;
     wxString m_displayname;
     CCertEntry m_owner, m_issuer;

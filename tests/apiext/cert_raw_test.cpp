@@ -129,6 +129,33 @@ TEST(CertRaw, BuildsAndChecksItsChain) {
     EXPECT_EQ(cert.getCertChainList().size(), 0u);
 }
 
+// Its own name as issuer makes no root of an authority that somebody unknown has certified.
+TEST(CertRaw, AnAuthorityNamedLikeItsIssuerIsNoRoot) {
+    const auto made = lab::run({"env", "-C", lab::get().file(""), "sh", "-ec", R"(
+        mkdir rogue; cd rogue
+        for name in old new; do
+            openssl req -config /dev/null -x509 -nodes -newkey rsa:2048 -keyout $name.key -out $name.pem -subj /CN=Rogue \
+                -addext basicConstraints=critical,CA:true
+        done
+        printf 'basicConstraints=critical,CA:true\nsubjectKeyIdentifier=hash\nauthorityKeyIdentifier=keyid' > ca.ext
+        printf 'authorityKeyIdentifier=keyid' > signer.ext
+        openssl req -config /dev/null -new -key new.key -subj /CN=Rogue -out new.csr
+        openssl x509 -req -in new.csr -CA old.pem -CAkey old.key -extfile ca.ext -out link.pem
+        openssl x509 -req -in ../rsa.csr -CA link.pem -CAkey new.key -extfile signer.ext -out ../rogue.pem
+        cp link.pem ../store/CA/rogue.pem)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    const auto store = lab::get().store();
+    const CCertRaw cert = record("rogue");
+    EXPECT_EQ(uint32_t(cert.CheckChain(0, wxDateTime::Now())), 0x80010000);
+    EXPECT_TRUE(cert.GetCertChain(false).empty());
+    // With the old key's root the chain is whole.
+    std::filesystem::copy(lab::get().file("rogue/old.pem"), store / "ROOT/rogue.pem");
+    EXPECT_EQ(uint32_t(cert.CheckChain(0, wxDateTime::Now())), 0u);
+    EXPECT_EQ(cert.GetCertChain(false).size(), 2u);
+    std::filesystem::remove(store / "ROOT/rogue.pem");
+    std::filesystem::remove(store / "CA/rogue.pem");
+}
+
 // An authority whose time has run out since it issued the signer.
 TEST(CertRaw, OnlyTheShellModelBlamesAnAuthorityThatExpiredLater) {
     const std::string script = "cd " + lab::get().file("").string() + R"(
