@@ -26,6 +26,7 @@ const platform::Logger logger("CordelCrypto.COCSPClient");
 
 // Clocks of responders may be a little ahead.
 constexpr long clockTolerance = 300;
+constexpr long longestLife = 86'400;  // seconds, of an answer that names no end
 
 using Request = Owned<OCSP_REQUEST, OCSP_REQUEST_free>;
 using Answer = Owned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
@@ -126,8 +127,11 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     OCSP_CERTID* const id = OCSP_onereq_get0_id(OCSP_request_onereq_get0(request.get(), 0));
     int status = 0;
     ASN1_GENERALIZEDTIME *revokedAt = nullptr, *thisUpdate = nullptr, *nextUpdate = nullptr;
-    if (!OCSP_resp_find_status(answer.get(), id, &status, nullptr, &revokedAt, &thisUpdate, &nextUpdate) ||
-        !OCSP_check_validity(thisUpdate, nextUpdate, clockTolerance, -1))
+    if (!OCSP_resp_find_status(answer.get(), id, &status, nullptr, &revokedAt, &thisUpdate, &nextUpdate))
+        return scope.result(wrongAnswer);
+    // Without both, an answer from before the revocation could be played for ever.
+    const bool mayBeOld = nextUpdate || OCSP_check_nonce(request.get(), answer.get()) > 0;
+    if (!OCSP_check_validity(thisUpdate, nextUpdate, clockTolerance, mayBeOld ? -1 : longestLife))
         return scope.result(wrongAnswer);
     m_responder = encode<i2d_X509>(signer);
     if (status == V_OCSP_CERTSTATUS_GOOD) return scope.result(0);

@@ -51,6 +51,35 @@ TEST(Ocsp, AnswersThatDontCount) {
     ASSERT_EQ(client.Check(signer, ca), 0);
     lab::writeFile(lab.file("old.der"), client.getResponse());
     EXPECT_EQ(COCSPClient(lab.server.url("/replay"), seconds(5)).Check(signer, ca), COCSPClient::wrongAnswer);
+
+    // One that names neither its end nor the question counts for a day.
+    for (const auto& [age, result] : {std::pair{"-20h", 0}, {"-30h", COCSPClient::wrongAnswer}}) {
+        lab::run({"faketime",
+                  "-f",
+                  age,
+                  "openssl",
+                  "ocsp",
+                  "-index",
+                  lab.file("ca.db/index.txt"),
+                  "-CA",
+                  lab.file("ca.pem"),
+                  "-rsigner",
+                  lab.file("ocsp.pem"),
+                  "-rkey",
+                  lab.file("ocsp.key"),
+                  "-issuer",
+                  lab.file("ca.pem"),
+                  "-cert",
+                  lab.file("rsa.pem"),
+                  "-no_nonce",
+                  "-respout",
+                  lab.file("age.der")});
+        const auto answer = lab::readFile(lab.file("age.der"));
+        lab.server.on("/aged", [&](const lab::Request&) {
+            return lab::Response{{answer.begin(), answer.end()}};
+        });
+        EXPECT_EQ(COCSPClient(lab.server.url("/aged"), seconds(5)).Check(signer, ca), result) << age;
+    }
 }
 
 }
