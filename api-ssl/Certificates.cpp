@@ -7,6 +7,7 @@
 #include "platform/Pkcs12.h"
 
 #include <algorithm>
+#include <new>
 
 using CordelCryptoSSL::CSCUtils;
 using platform::Bytes;
@@ -39,7 +40,9 @@ X509Handle GetCertX509_P12(const char* path, const char* password) {
 }
 
 X509Handle GetCertX509Dup(X509Handle certificate) {
-    return certificate ? new Bytes(*static_cast<const Bytes*>(certificate)) : nullptr;
+    return api::guarded(__func__, nullptr, [&]() -> X509Handle {
+        return certificate ? new Bytes(*static_cast<const Bytes*>(certificate)) : nullptr;
+    });
 }
 
 int GetCertFieldX509(X509Handle certificate, const char* field, char* text, int* length) {
@@ -56,8 +59,8 @@ int GetCertFieldX509(X509Handle certificate, const char* field, char* text, int*
 unsigned char* GetCertX509Raw(X509Handle certificate) {
     const auto der = api::der(certificate);
     if (der.empty()) return nullptr;
-    auto* copy = new unsigned char[der.size()];
-    std::ranges::copy(der, copy);
+    auto* copy = new (std::nothrow) unsigned char[der.size()];
+    if (copy) std::ranges::copy(der, copy);
     return copy;
 }
 

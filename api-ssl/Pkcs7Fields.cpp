@@ -7,11 +7,16 @@
 
 int64_t sslPKCS7_GetSigningTime(const unsigned char* message, uint32_t length, bool* fromTimestamp) {
     bool unused = false;
-    return CordelCryptoSSL::CPKCS7SSL::GetSigningTime(view(message, length),
-                                                      fromTimestamp ? *fromTimestamp : unused);
+    return api::guarded(__func__, 0, [&] {
+        return CordelCryptoSSL::CPKCS7SSL::GetSigningTime(view(message, length),
+                                                          fromTimestamp ? *fromTimestamp : unused);
+    });
 }
 
 int sslCMS_Verify(const unsigned char* message, uint32_t length, const unsigned char* data,
                   uint32_t dataLength) {
-    return CordelCryptoSSL::CPKCS7SSL::VerifyCMS(view(message, length), view(data, dataLength), false);
+    using CordelCryptoSSL::CPKCS7SSL;
+    return api::guarded(__func__, CPKCS7SSL::notVerified, [&] {
+        return CPKCS7SSL::VerifyCMS(view(message, length), view(data, dataLength), false);
+    });
 }

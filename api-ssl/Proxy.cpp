@@ -7,13 +7,15 @@ using api::textOf;
 
 bool SetProxySSL(bool activated, const char* proxy, const char* user, const char* password,
                  const char* userAgent, int options) {
-    CordelCryptoSSL::proxy() = {activated && proxy && *proxy,
-                                textOf(proxy),
-                                textOf(user),
-                                textOf(password),
-                                textOf(userAgent),
-                                options};
-    return true;
+    return api::guarded(__func__, false, [&] {
+        CordelCryptoSSL::proxy() = {activated && proxy && *proxy,
+                                    textOf(proxy),
+                                    textOf(user),
+                                    textOf(password),
+                                    textOf(userAgent),
+                                    options};
+        return true;
+    });
 }
 
 bool ResetProxySSL() {

@@ -29,6 +29,6 @@ int sslCRL_CheckOCSP(const char* url, const unsigned char* der, uint32_t length,
                      int64_t* revocationTime, unsigned char** responderCertificate,
                      uint32_t* responderCertificateLength) {
     return api::checkOcsp(
-        CCrlSSL::responder(textOf(url)), view(der, length), view(issuer, issuerLength),
+        [&] { return CCrlSSL::responder(textOf(url)); }, view(der, length), view(issuer, issuerLength),
         {response, responseLength, revocationTime, responderCertificate, responderCertificateLength});
 }

@@ -4,6 +4,7 @@
 #include "crypto-ssl/Proxy.h"
 #include "crypto-ssl/SignMessageSSLM.h"
 #include "crypto-ssl/TimeStampSSL.h"
+#include "crypto/PKCS7.h"
 #include "flat/Border.h"
 #include "flat/PdfSigning.h"
 #include "flat/TiffSigning.h"
@@ -21,22 +22,17 @@ platform::Signer signer(X509Handle certificate, SignSessionHandle session) {
     return CSignMessage::GetSigner(api::der(certificate), session);
 }
 
-int signPdf(api::PdfSigning job, X509Handle certificate, SignSessionHandle session) {
-    return api::guarded("SignPDFSSL", PdfError::unreadable, [&] {
-        job.timestampUrl = timestampUrl;
-        job.timestampProxy = CordelCryptoSSL::proxy().url();
-        job.signer = signer(certificate, session);
-        return job.sign();
-    });
+void useSettings() {
+    constexpr int allAttributes = 2;
+    CSignMessage::setCAdES_Level(allAttributes);
+    CSignMessage::setTSUrl(timestampUrl, CordelCryptoSSL::proxy().url());
 }
 
 int signFile(const char* name, decltype(CSignMessage::SignDetached) sign, const char* inputPath,
              const char* outputPath, X509Handle certificate, SignSessionHandle session, int hashAlgorithm,
              const _ASN1_CERT_BLOB* chain, int chainLength) {
     return api::guarded(name, api::noMemory, [&] {
-        constexpr int allAttributes = 2;
-        CSignMessage::setCAdES_Level(allAttributes);
-        CSignMessage::setTSUrl(timestampUrl, CordelCryptoSSL::proxy().url());
+        useSettings();
         return sign(inputPath, outputPath, signer(certificate, session),
                     api::signOptions(hashAlgorithm, chain, chainLength));
     });
@@ -59,8 +55,10 @@ int signRaw(const char* name, platform::ByteView data, bool isDigest, int hashAl
 }
 
 int setTsServerUrlSSL(const char* url) {
-    timestampUrl = api::textOf(url);
-    return 0;
+    return api::guarded(__func__, -1, [&] {
+        timestampUrl = api::textOf(url);
+        return 0;
+    });
 }
 
 int SignPDFDocumentVisibleSSL2008(const char* inputPath, const char* outputPath, int page, int anchor, int x,
@@ -69,13 +67,23 @@ int SignPDFDocumentVisibleSSL2008(const char* inputPath, const char* outputPath,
                                   SignSessionHandle session, int showAdobeLayer, int background,
                                   const char* backgroundPath, const FormfieldInfo_tag* fields, int fieldCount,
                                   int hashAlgorithm, const _ASN1_CERT_BLOB* chain, int chainLength,
-                                  unsigned char*, uint32_t*, int lockAction, bool ignoreTransparency,
-                                  const char* contact) {
-    auto job = api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, reason,
-                                      location, signerName, date, showAdobeLayer, background, backgroundPath,
-                                      fields, fieldCount, lockAction, ignoreTransparency, contact);
-    job.options = api::signOptions(hashAlgorithm, chain, chainLength);
-    return signPdf(std::move(job), certificate, session);
+                                  unsigned char* token, uint32_t* tokenLength, int lockAction,
+                                  bool ignoreTransparency, const char* contact) {
+    return api::guarded("SignPDFSSL", PdfError::unreadable, [&] {
+        auto job =
+            api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, reason, location,
+                                   signerName, date, showAdobeLayer, background, backgroundPath, fields,
+                                   fieldCount, lockAction, ignoreTransparency, contact);
+        job.options = api::signOptions(hashAlgorithm, chain, chainLength);
+        job.timestampUrl = timestampUrl;
+        job.timestampProxy = CordelCryptoSSL::proxy().url();
+        job.signer = signer(certificate, session);
+        const int result = job.sign();
+        const auto embedded = CordelCrypto::CPKCS7::GetEmbeddedTimestamp(job.message);
+        if (!result && !embedded.empty())
+            api::copyBytes(embedded, token, tokenLength, cordelapi_room::timestampToken);
+        return result;
+    });
 }
 
 int SignPDFDocumentSSL2008(const char* inputPath, const char* outputPath, const char* reason,
@@ -93,8 +101,9 @@ int SignTIFFDocumentSSL(const char* inputPath, const char* outputPath, const cha
                         X509Handle certificate, SignSessionHandle session, int hashAlgorithm,
                         const _ASN1_CERT_BLOB* chain, int chainLength) {
     return api::guarded("SignTIFFDocumentSSL", CTiff::unreadable, [&] {
+        useSettings();
         return api::signTiff(inputPath, outputPath, date, signer(certificate, session),
-                             api::signOptions(hashAlgorithm, chain, chainLength));
+                             api::signOptions(hashAlgorithm, chain, chainLength), !timestampUrl.empty());
     });
 }
 

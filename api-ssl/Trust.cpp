@@ -17,11 +17,14 @@ int sslCountCAStoreCerts(const char* folder) {
 }
 
 void sslCleanUpCAStore() {
-    CCertInfo::CleanUpSSL_CAStore();
+    api::guarded(__func__, 0, [] {
+        CCertInfo::CleanUpSSL_CAStore();
+        return 0;
+    });
 }
 
 bool AddCertToSSLStore(const unsigned char* der, uint32_t length) {
-    return CCertInfo::AddCertToSSL_CAStore(view(der, length));
+    return api::guarded(__func__, false, [&] { return CCertInfo::AddCertToSSL_CAStore(view(der, length)); });
 }
 
 int sslCERT_getChainSize(const unsigned char* der, uint32_t length, const char* caFolder) {
@@ -42,5 +45,7 @@ int sslCERT_getNextChainCert(const unsigned char* der, uint32_t length, unsigned
 
 int sslCERT_checkCertSignature(const unsigned char* der, uint32_t length, const unsigned char* issuer,
                                uint32_t issuerLength, const char*) {
-    return CCertInfo::CheckCertSignature(view(der, length), view(issuer, issuerLength)) ? 0 : 1;
+    return api::guarded(__func__, 1, [&] {
+        return CCertInfo::CheckCertSignature(view(der, length), view(issuer, issuerLength)) ? 0 : 1;
+    });
 }

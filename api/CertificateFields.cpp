@@ -26,6 +26,8 @@ int CERT_S_getPublicKey() {
 
 const char* ASN1_getOIDDescr(const char* oid) {
     thread_local std::string name;
-    name = oid ? CASN1::getOIDDescr(oid) : "";
-    return name.empty() ? nullptr : name.c_str();
+    return api::guarded(__func__, nullptr, [&]() -> const char* {
+        name = oid ? CASN1::getOIDDescr(oid) : "";
+        return name.empty() ? nullptr : name.c_str();
+    });
 }

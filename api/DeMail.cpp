@@ -1,7 +1,7 @@
 // De-Mail messages, alone in a file or in a mailbox.
 
 #include <algorithm>
-#include <memory>
+#include <new>
 
 #include "demail/CordelDemail.h"
 #include "demail/DeMailVerifier.h"
@@ -29,12 +29,12 @@ bool deliver(std::string_view value, bool required, unsigned char* buffer, uint3
 // Empty when the work fails.
 template <class Work>
 DeMailTexts* textsOf(const char* name, Work work) {
-    auto texts = std::make_unique<DeMailTexts>();
+    auto texts = new (std::nothrow) DeMailTexts;
     api::guarded(name, -1, [&] {
-        *texts = work();
+        if (texts) *texts = work();
         return 0;
     });
-    return texts.release();
+    return texts;
 }
 
 }

@@ -2,6 +2,8 @@
 
 #include <strings.h>
 
+#include <cstring>
+
 #include "api/CheckReport.h"
 #include "crypto/CertRecord.h"
 #include "crypto/Hash.h"
@@ -109,8 +111,10 @@ int checkSignature(CPdfSignedFile& file, int index, CVerifyMsg::Options options,
     return result;
 }
 
-int checkOne(const char* path, int index, const CVerifyMsg::Options& options, Report kind, char* buffer) {
+int checkOne(const char* path, int index, uint32_t checks, uint32_t revocation,
+             const char* revocationLocation, int validityModel, Report kind, char* buffer) {
     return api::guarded("checkOne", PdfError::unreadable, [&]() -> int {
+        const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
         CPdfSignedFile file(textOf(path));
         const int error = file.error();
         const int count = error ? error : static_cast<int>(file.signatures().size());
@@ -138,15 +142,15 @@ int checkOne(const char* path, int index, const CVerifyMsg::Options& options, Re
 int CheckSignature(const char* path, int signatureIndex, uint32_t checks, uint32_t revocation,
                    const char* revocationLocation, char* report) {
     constexpr size_t longestPath = 256;
-    if (textOf(path).size() > longestPath) return PdfError::tooLong;
-    return checkOne(path, signatureIndex, checkOptions(checks, revocation, revocationLocation), Report::pdf,
-                    report);
+    if (path && strlen(path) > longestPath) return PdfError::tooLong;
+    return checkOne(path, signatureIndex, checks, revocation, revocationLocation, api::chainModel,
+                    Report::pdf, report);
 }
 API_ALIAS(CheckSignature);
 
 int CheckSignatureExt(const char* path, int signatureIndex, uint32_t checks, uint32_t revocation,
                       const char* revocationLocation, char* report, int validityModel) {
-    return checkOne(path, signatureIndex, checkOptions(checks, revocation, revocationLocation, validityModel),
+    return checkOne(path, signatureIndex, checks, revocation, revocationLocation, validityModel,
                     Report::pdfExt, report);
 }
 

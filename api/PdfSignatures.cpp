@@ -196,9 +196,11 @@ int Is_PDFVerifiable(const char* path) {
 }
 
 int convertPDFTime(const char* date, timeb* time) {
-    if (const auto seconds = CPdfHelper::AdobeDateString2Time(textOf(date)); seconds && time) {
-        const auto record = platform::timeRecord(*seconds);
-        *time = {record.time, record.millitm, record.timezone, record.dstflag};
-    }
-    return 0;
+    return api::guarded(__func__, PdfError::badArgument, [&] {
+        if (const auto seconds = CPdfHelper::AdobeDateString2Time(textOf(date)); seconds && time) {
+            const auto record = platform::timeRecord(*seconds);
+            *time = {record.time, record.millitm, record.timezone, record.dstflag};
+        }
+        return 0;
+    });
 }

@@ -7,8 +7,10 @@
 
 namespace {
 
-int signPdf(api::PdfSigning job, int certIndex) {
+template <class MakeJob>
+int signPdf(int certIndex, MakeJob makeJob) {
     return api::guarded("SignPDF", PdfError::unreadable, [&] {
+        api::PdfSigning job = makeJob();
         job.timestampUrl = api::settings().tsServerUrl;
         job.signer = CordelCrypto::CCertHandler::GetSigner(certIndex);
         return job.sign();
@@ -63,11 +65,14 @@ int SignPDFDocumentVisible2008(const char* inputPath, const char* outputPath, in
                                int hashAlgorithm, const _ASN1_CERT_BLOB* chain, int chainLength,
                                unsigned char*, uint32_t*, int lockAction, bool ignoreTransparency,
                                const char* contact) {
-    auto job = api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, reason,
-                                      location, signerName, date, showAdobeLayer, background, backgroundPath,
-                                      fields, fieldCount, lockAction, ignoreTransparency, contact);
-    job.options = api::signOptions(hashAlgorithm, chain, chainLength);
-    return signPdf(std::move(job), certIndex);
+    return signPdf(certIndex, [&] {
+        auto job =
+            api::visiblePdfSigning(inputPath, outputPath, page, anchor, x, y, width, height, reason, location,
+                                   signerName, date, showAdobeLayer, background, backgroundPath, fields,
+                                   fieldCount, lockAction, ignoreTransparency, contact);
+        job.options = api::signOptions(hashAlgorithm, chain, chainLength);
+        return job;
+    });
 }
 API_ALIAS(SignPDFDocumentVisible2008);
 
@@ -82,5 +87,5 @@ int SignPDFDocumentVisibleExp(SignPDFDocumentVisibleExpArgs* args) {
 
 int Is_PDFSignable(const char* path) {
     if (!path) return 1;
-    return signPdf({.inputPath = path, .signerName = ""}, -1);
+    return signPdf(-1, [&] { return api::PdfSigning{.inputPath = path, .signerName = ""}; });
 }

@@ -58,10 +58,12 @@ int PDFAppendDSS(const char* inputPath, const char* outputPath, const pdf_dss_st
 /// Inflates, whatever its name says. A length of 0 means that the data are damaged or don't fit.
 void M_Deflate(const unsigned char* data, uint32_t length, unsigned char* output, uint32_t* outputLength) {
     if (!outputLength) return;
-    size_t room = *outputLength;
-    const auto inflated = flate::decode(platform::textOf(api::view(data, length)), room);
-    if (!inflated || !api::copyBytes(platform::bytesOf(*inflated), output, outputLength, *outputLength))
-        *outputLength = 0;
+    const bool done = guarded("M_Deflate", false, [&] {
+        size_t room = *outputLength;
+        const auto inflated = flate::decode(platform::textOf(api::view(data, length)), room);
+        return inflated && api::copyBytes(platform::bytesOf(*inflated), output, outputLength, *outputLength);
+    });
+    if (!done) *outputLength = 0;
 }
 
 int AddFormFields(const char* path, const FormfieldInfo_tag* fields, int count, int anchor, int x, int y, int,
@@ -78,25 +80,27 @@ int AddFormFields(const char* path, const FormfieldInfo_tag* fields, int count, 
 int AddFormFieldsA(const char* path, const WideFormfieldInfo* fields, int count, int anchor, int x, int y,
                    int width, int height) {
     if (!fields && count > 0) return PdfError::badArgument;
-    std::vector<FormfieldInfo_tag> converted;
-    for (int i = 0; i < count; ++i) {
-        const auto& wide = fields[i];
-        FormfieldInfo_tag field{};
-        field.kind = wide.kind;
-        const auto value = wideText(wide.value);
-        const bool isPath = wide.kind == 1;
-        api::copyText(utf16ToWindows1252(wideText(wide.name)), field.name, sizeof field.name);
-        api::copyText(isPath ? utf16ToUtf8(value) : utf16ToWindows1252(value), field.value,
-                      sizeof field.value);
-        field.page = wide.page;
-        field.positionCode = wide.position;
-        field.x = wide.x;
-        field.y = wide.y;
-        field.width = wide.width;
-        field.height = wide.height;
-        converted.push_back(field);
-    }
-    return AddFormFields(path, converted.data(), count, anchor, x, y, width, height);
+    return guarded("AddFormFieldsA", PdfError::unreadable, [&] {
+        std::vector<FormfieldInfo_tag> converted;
+        for (int i = 0; i < count; ++i) {
+            const auto& wide = fields[i];
+            FormfieldInfo_tag field{};
+            field.kind = wide.kind;
+            const auto value = wideText(wide.value);
+            const bool isPath = wide.kind == 1;
+            api::copyText(utf16ToWindows1252(wideText(wide.name)), field.name, sizeof field.name);
+            api::copyText(isPath ? utf16ToUtf8(value) : utf16ToWindows1252(value), field.value,
+                          sizeof field.value);
+            field.page = wide.page;
+            field.positionCode = wide.position;
+            field.x = wide.x;
+            field.y = wide.y;
+            field.width = wide.width;
+            field.height = wide.height;
+            converted.push_back(field);
+        }
+        return AddFormFields(path, converted.data(), count, anchor, x, y, width, height);
+    });
 }
 
 int AttachFileToPDF(const char* pdfPath, const char* filePath, int) {
@@ -113,25 +117,27 @@ int CreatePdfCollection(const char* outputPath, const char* coverPath, const cha
                         const char* signaturePath, const char* xmlPath, const char* secondPdfPath,
                         const char* xmlTimestampPath, const char* secondPdfTimestampPath, int,
                         bool coverActive) {
-    using Item = CPdfCollectionListItem;
-    std::vector<Item> items;
-    const auto add = [&](const char* path, Item::Kind kind, bool isActive, const char* description) {
-        items.push_back({textOf(path), kind, isActive, description});
-    };
-    if (coverPath) add(coverPath, Item::CoverPage, coverActive || signaturePath, " coverpage");
-    if (signaturePath) {
-        add(documentPath, Item::OtherFile, false, "  binary document ");
-        add(signaturePath, Item::ExternalSignature, false, "   external signature");
-    } else {
-        if (!coverPath) add(documentPath, Item::CoverPage, false, " coverpage");
-        add(documentPath, Item::Document, !coverActive, "  pdf1");
-    }
-    if (xmlPath) add(xmlPath, Item::OtherFile, false, "   xml");
-    if (secondPdfPath) add(secondPdfPath, Item::Document, false, "    pdf2");
-    if (xmlTimestampPath) add(xmlTimestampPath, Item::OtherFile, false, "     xml timestamp");
-    if (secondPdfTimestampPath) add(secondPdfTimestampPath, Item::Document, false, "      pdf2 timestamp");
-    return guarded("CreatePdfCollection", PdfError::noCollection,
-                   [&] { return CPdfCollection::CreateCollection(textOf(outputPath), items); });
+    return guarded("CreatePdfCollection", PdfError::noCollection, [&] {
+        using Item = CPdfCollectionListItem;
+        std::vector<Item> items;
+        const auto add = [&](const char* path, Item::Kind kind, bool isActive, const char* description) {
+            items.push_back({textOf(path), kind, isActive, description});
+        };
+        if (coverPath) add(coverPath, Item::CoverPage, coverActive || signaturePath, " coverpage");
+        if (signaturePath) {
+            add(documentPath, Item::OtherFile, false, "  binary document ");
+            add(signaturePath, Item::ExternalSignature, false, "   external signature");
+        } else {
+            if (!coverPath) add(documentPath, Item::CoverPage, false, " coverpage");
+            add(documentPath, Item::Document, !coverActive, "  pdf1");
+        }
+        if (xmlPath) add(xmlPath, Item::OtherFile, false, "   xml");
+        if (secondPdfPath) add(secondPdfPath, Item::Document, false, "    pdf2");
+        if (xmlTimestampPath) add(xmlTimestampPath, Item::OtherFile, false, "     xml timestamp");
+        if (secondPdfTimestampPath)
+            add(secondPdfTimestampPath, Item::Document, false, "      pdf2 timestamp");
+        return CPdfCollection::CreateCollection(textOf(outputPath), items);
+    });
 }
 
 int SearchSigPos_PDFDocument(const char* path, int* count, SigPosStruct* hits, const char* text) {
@@ -149,7 +155,7 @@ int SearchSigPos_PDFDocument(const char* path, int* count, SigPosStruct* hits, c
 }
 
 int PdfTest() {
-    return CPdfTestObj::TestIt();
+    return guarded("PdfTest", PdfError::unreadable, [] { return CPdfTestObj::TestIt(); });
 }
 
 int DeleteSignature(const char*, const char*, int) {

@@ -3,10 +3,10 @@
 
 // For everything that this process fetches: time stamps, revocation lists, OCSP.
 bool SetProxy(const char* proxy) {
-    return proxy && *proxy && platform::setProxy(proxy);
+    return api::guarded(__func__, false, [&] { return proxy && *proxy && platform::setProxy(proxy); });
 }
 
 // Direct access, whatever the environment says.
 bool ResetProxy() {
-    return platform::setProxy("");
+    return api::guarded(__func__, false, [] { return platform::setProxy(""); });
 }

@@ -51,7 +51,10 @@ int CRL_CheckOCSP(const char* url, const unsigned char* der, uint32_t length, co
                   int64_t* revocationTime, const char* proxy, unsigned char** responderCertificate,
                   uint32_t* responderCertificateLength) {
     return api::checkOcsp(
-        {textOf(url), std::chrono::milliseconds(api::settings().revocationTimeout), textOf(proxy)},
+        [&] {
+            return CordelCrypto::COCSPClient(
+                textOf(url), std::chrono::milliseconds(api::settings().revocationTimeout), textOf(proxy));
+        },
         view(der, length), view(issuer, issuerLength),
         {response, responseLength, revocationTime, responderCertificate, responderCertificateLength});
 }

@@ -15,8 +15,10 @@ Settings& settings() {
 }
 
 int setTsServerUrl(const char* url) {
-    api::settings().tsServerUrl = api::textOf(url);
-    return 0;
+    return api::guarded(__func__, -1, [&] {
+        api::settings().tsServerUrl = api::textOf(url);
+        return 0;
+    });
 }
 API_ALIAS(setTsServerUrl);
 
@@ -26,9 +28,8 @@ const char* getTsServerUrl() {
 
 char* getTsServerUrlA() {
     const auto& url = api::settings().tsServerUrl;
-    auto* copy = static_cast<char*>(::operator new(url.size() + 1));
-    std::memcpy(copy, url.c_str(), url.size() + 1);
-    return copy;
+    auto* copy = static_cast<char*>(::operator new(url.size() + 1, std::nothrow));
+    return copy ? std::strcpy(copy, url.c_str()) : nullptr;
 }
 
 int SetCAdESLevel(int level) {

@@ -26,15 +26,19 @@ void clear(char* report) {
     if (report) *report = '\0';
 }
 
-int checkDetached(const char* dataPath, const char* signaturePath, const CVerifyMsg::Options& options,
-                  Report kind, char* report) {
+int checkDetached(const char* dataPath, const char* signaturePath, uint32_t checks, uint32_t revocation,
+                  const char* revocationLocation, int validityModel, Report kind, char* report) {
     return api::guarded("checkDetached", noData, [&]() -> int {
         clear(report);
         if (!platform::isReadable(textOf(dataPath))) return noData;
-        const platform::MappedFile data(textOf(dataPath));
         const auto signature = platform::readFile(textOf(signaturePath));
         if (!signature) return noSignatureFile;
-        return api::report(kind, CVerifyMsg::CheckSign(*signature, data.view(), options), report);
+        const auto digestOf = [&](platform::HashAlg algorithm) {
+            const auto digest = platform::digestFile(algorithm, textOf(dataPath));
+            return digest ? digest->value : Bytes();
+        };
+        const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
+        return api::report(kind, CVerifyMsg::CheckSignHash(*signature, digestOf, options), report);
     });
 }
 
@@ -42,7 +46,7 @@ int checkDetached(const char* dataPath, const char* signaturePath, const CVerify
 
 int CheckDetachedSignature(const char* dataPath, const char* signaturePath, uint32_t checks,
                            uint32_t revocation, const char* revocationLocation, char* report) {
-    return checkDetached(dataPath, signaturePath, checkOptions(checks, revocation, revocationLocation),
+    return checkDetached(dataPath, signaturePath, checks, revocation, revocationLocation, api::chainModel,
                          Report::detached, report);
 }
 API_ALIAS(CheckDetachedSignature);
@@ -50,8 +54,7 @@ API_ALIAS(CheckDetachedSignature);
 int CheckDetachedSignatureExt(const char* dataPath, const char* signaturePath, uint32_t checks,
                               uint32_t revocation, const char* revocationLocation, char* report,
                               int validityModel) {
-    return checkDetached(dataPath, signaturePath,
-                         checkOptions(checks, revocation, revocationLocation, validityModel),
+    return checkDetached(dataPath, signaturePath, checks, revocation, revocationLocation, validityModel,
                          Report::detachedExt, report);
 }
 
@@ -59,11 +62,11 @@ int CheckEnvelopedSignatureExt(const char* signaturePath, uint32_t checks, uint3
                                const char* revocationLocation, char* report, int validityModel) {
     return api::guarded("CheckEnvelopedSignatureExt", noSignatureFile, [&]() -> int {
         clear(report);
-        if (!platform::isReadable(textOf(signaturePath))) return noSignatureFile;
-        const platform::MappedFile signature(textOf(signaturePath));
-        if (!CPKCS7::isEnveloped(signature.view())) return api::noContent;
+        const auto signature = platform::readFile(textOf(signaturePath));
+        if (!signature) return noSignatureFile;
+        if (!CPKCS7::isEnveloped(*signature)) return api::noContent;
         const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
-        return api::report(Report::detachedExt, CVerifyMsg::CheckSign(signature.view(), {}, options), report);
+        return api::report(Report::detachedExt, CVerifyMsg::CheckSign(*signature, {}, options), report);
     });
 }
 

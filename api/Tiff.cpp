@@ -3,6 +3,7 @@
 #include "tiff/Tiff.h"
 
 #include "api/CheckReport.h"
+#include "api/Settings.h"
 #include "api/SignerField.h"
 #include "crypto/CertHandler.h"
 #include "flat/Border.h"
@@ -70,7 +71,7 @@ int copyOut(const char* path, int signatureIndex, Reader read, uint8_t* buffer, 
     // Without such a signature the length stays as it was.
     if (index >= static_cast<uint32_t>(tiff->getSignatureCount())) return 0;
     if (buffer && *length < data.size()) return noRoom;
-    if (buffer) data.copyTo(buffer);
+    if (buffer) data.read([&](platform::ByteView piece) { buffer = std::ranges::copy(piece, buffer).out; });
     *length = static_cast<uint32_t>(data.size());
     return 0;
 }
@@ -80,8 +81,11 @@ int copyOut(const char* path, int signatureIndex, Reader read, uint8_t* buffer, 
 int SignTIFFDocument(const char* inputPath, const char* outputPath, int certIndex, const char* date,
                      SignSessionHandle, int hashAlgorithm, const _ASN1_CERT_BLOB* chain, int chainLength) {
     return api::guarded("SignTIFFDocument", CTiff::unreadable, [&] {
+        CordelCrypto::CSignMessage::setCAdES_Level(api::settings().cadesLevel);
+        CordelCrypto::CSignMessage::setTSUrl(api::settings().tsServerUrl);
         return api::signTiff(inputPath, outputPath, date, CordelCrypto::CCertHandler::GetSigner(certIndex),
-                             api::signOptions(hashAlgorithm, chain, chainLength));
+                             api::signOptions(hashAlgorithm, chain, chainLength),
+                             !api::settings().tsServerUrl.empty());
     });
 }
 
@@ -94,7 +98,8 @@ int CheckTiffSignature(const char* path, int signatureIndex, uint32_t checks, ui
         CPieces data;
         if (int error = opened->tiff.getSignedData(static_cast<uint32_t>(signatureIndex), data)) return error;
         const auto options = api::checkOptions(checks, revocation, revocationLocation, validityModel);
-        const int result = CordelCrypto::CVerifyMsg::CheckSign(signature, data.joined(), options);
+        const int result = CordelCrypto::CVerifyMsg::CheckSignHash(
+            signature, [&](platform::HashAlg algorithm) { return data.digest(algorithm); }, options);
         return api::report(api::Report::detachedExt, result, report);
     });
 }
@@ -145,5 +150,5 @@ int testTiff() {
 }
 
 void cleanupTiff(const char* path) {
-    if (opened && opened->tiff.GetTag() == textOf(path)) opened.reset();
+    if (opened && path && opened->tiff.GetTag() == path) opened.reset();
 }

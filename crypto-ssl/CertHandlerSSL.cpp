@@ -2,6 +2,7 @@
 
 #include <openssl/x509v3.h>
 
+#include "crypto-ssl/PKCS7SSL.h"
 #include "der/Asn1.h"
 #include "der/TextEncoding.h"
 #include "der/TokHelp.h"
@@ -68,11 +69,11 @@ std::string keyUsage(X509* certificate) {
 }
 
 // UTC, but an hour more in summer: so these texts have always been.
-std::string dateText(const ASN1_TIME* time) {
+std::string dateText(const ASN1_TIME* time, const char* form = "%Y.%m.%d %H:%M:%S") {
     const int64_t seconds = platform::toSeconds(ssl::fileTime(time));
     const std::tm shown = platform::localTime(platform::fromLocal(platform::utcTime(seconds), 0));
     char text[64];
-    return {text, std::strftime(text, sizeof text, "%Y.%m.%d %H:%M:%S", &shown)};
+    return {text, std::strftime(text, sizeof text, form, &shown)};
 }
 
 std::string validFrom(X509* certificate) {
@@ -82,6 +83,8 @@ std::string validFrom(X509* certificate) {
 std::string validUntil(X509* certificate) {
     return dateText(X509_get0_notAfter(certificate));
 }
+
+constexpr const char* longDate = "%A, %B %d, %Y, %Hh %Mmin %Ssec";
 
 constexpr struct {
     std::string_view keyword;
@@ -107,6 +110,58 @@ std::optional<std::string> CCertHandler::GetCertFieldX509(platform::ByteView cer
     for (const auto& field : fields)
         if (read && field.keyword == wanted) return field.text(read.get());
     return {};
+}
+
+std::string CCertHandler::GetSignatureAlgSSL(platform::ByteView certificate) {
+    const auto read = ssl::cert(certificate);
+    return read ? OBJ_nid2ln(X509_get_signature_nid(read.get())) : "";
+}
+
+std::string CCertHandler::GetNotBeforeSSL(platform::ByteView certificate) {
+    const auto read = ssl::cert(certificate);
+    return read ? dateText(X509_get0_notBefore(read.get()), longDate) : "";
+}
+
+std::string CCertHandler::GetNotAfterSSL(platform::ByteView certificate) {
+    const auto read = ssl::cert(certificate);
+    return read ? dateText(X509_get0_notAfter(read.get()), longDate) : "";
+}
+
+std::optional<CCertInfo> CCertHandler::GetEntrySSL(const std::filesystem::path& folder,
+                                                   const std::string& prefix) {
+    const auto file = folder / (prefix + ".cert.pem");
+    const auto certificate = CCertInfo::ReadX509(file);
+    auto entry = certificate ? GetEntrySSL(*certificate) : std::nullopt;
+    if (!entry) return {};
+    entry->SSLdir(folder / "");
+    entry->SSLprefix(prefix);
+    entry->SSLcertfilename(file);
+    entry->SSLpkeyfilename(folder / (prefix + ".key"));
+    return entry;
+}
+
+std::optional<CCertInfo> CCertHandler::GetEntrySSL(platform::ByteView certificate) {
+    CCertInfo entry;
+    if (entry.SetX509Cert(certificate) != 0) return {};
+    const auto field = [&](const char* keyword) {
+        return GetCertFieldX509(certificate, keyword).value_or("");
+    };
+    entry.SetCertVersion(field("VERSION"));
+    entry.SetSerialNumber(field("SERIALNUMBER"));
+    entry.SetSignatureAlg(GetSignatureAlgSSL(certificate));
+    entry.NotBefore(GetNotBeforeSSL(certificate));
+    entry.NotAfter(GetNotAfterSSL(certificate));
+    entry.NotBeforeRaw(field("VALIDFROM"));
+    entry.NotAfterRaw(field("VALIDUNTIL"));
+    entry.SetSubject(field("USER"));
+    entry.DisplayName(field("DISPLAYNAME"));
+    entry.SetIssuer(field("ISSUER"));
+    entry.SetFingerPrint(field("FINGERPRINT"));
+    return entry;
+}
+
+std::optional<CCertInfo> CCertHandler::GetCertFromPKCS7(platform::ByteView message) {
+    return GetEntrySSL(CPKCS7SSL::GetSignerCertEx(message, 0));
 }
 
 }

@@ -165,16 +165,23 @@ std::string CCertRecord::GetFieldName(int field) {
 }
 
 int CCertRecord::GetNumberOfDetails(int field) const {
+    return CountDetails(field, field == publicKeyField ? GetSubPubKey() : "");
+}
+
+int CCertRecord::CountDetails(int field, std::string_view publicKey) {
     constexpr size_t digitsInLine = 32;
     if (field == subjectField) return static_cast<int>(nameParts.size());
     if (field == issuerField)
         return static_cast<int>(std::ranges::count(nameParts, true, &NamePart::ofIssuer));
-    return field == publicKeyField ? static_cast<int>(GetSubPubKey().size() / digitsInLine + 1) : 1;
+    return field == publicKeyField ? static_cast<int>(publicKey.size() / digitsInLine + 1) : 1;
 }
 
 std::string CCertRecord::GetDetails(int field, int part) const {
     if (!isField(field)) return {};
-    const std::string text = (this->*fields[static_cast<size_t>(field)].getter)();
+    return GetDetail(field, part, (this->*fields[static_cast<size_t>(field)].getter)());
+}
+
+std::string CCertRecord::GetDetail(int field, int part, const std::string& text) {
     if (field != subjectField && field != issuerField) return text;
     for (const NamePart& each : nameParts) {
         if (field == issuerField && !each.ofIssuer) continue;

@@ -43,6 +43,9 @@ public:
     static std::string GetFieldName(int field);
     int GetNumberOfDetails(int field) const;
     std::string GetDetails(int field, int part) const;
+    // The same for fields that others have the texts of.
+    static int CountDetails(int field, std::string_view publicKey);
+    static std::string GetDetail(int field, int part, const std::string& text);
 
 private:
     CCertRecord(platform::ByteView certificate, platform::CertFacts facts)

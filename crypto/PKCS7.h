@@ -51,6 +51,8 @@ public:
     // message is no signature or has no such signer.
     static bool AddTimeStamp(platform::Bytes& message, platform::ByteView token, int signer = 0);
 
+    // The token with which the first signer's signature was time-stamped; empty without one.
+    static platform::Bytes GetEmbeddedTimestamp(platform::ByteView message);
     // The token in a server's response; a file may also hold the token alone. Empty for anything else.
     static platform::ByteView FindTimestamp(platform::ByteView response);
     // A time stamp by itself, and its TSTInfo.

@@ -84,6 +84,13 @@ bool CPKCS7::AddTimeStamp(Bytes& message, ByteView token, int signer) {
     return true;
 }
 
+Bytes CPKCS7::GetEmbeddedTimestamp(ByteView message) {
+    const auto read = platform::readCms(message);
+    if (!read || read->signers.empty()) return {};
+    const ByteView token = read->signers[0].unsignedValue(tokenAttribute);
+    return {token.begin(), token.end()};
+}
+
 ByteView CPKCS7::FindTimestamp(ByteView response) {
     CASN1::Cursor first(response);
     if (first.tag() != CASN1::Sequence) return {};

@@ -141,10 +141,9 @@ int CSignMessage::SignBlob(ByteView data, const Signer& signer, const SignOption
     return 0;
 }
 
-int CSignMessage::SignPieces(std::span<const ByteView> pieces, const Signer& signer,
-                             const SignOptions& options, Bytes& signature) {
-    const HashAlg hash = hashOf(options);
-    return sign(hash, platform::digestPieces(hash, pieces), signer, options, signature);
+int CSignMessage::SignDigest(ByteView digest, const Signer& signer, const SignOptions& options,
+                             Bytes& signature) {
+    return sign(hashOf(options), digest, signer, options, signature);
 }
 
 int CSignMessage::SignBlobForLength(ByteView data, const Signer& signer, const SignOptions& options,
@@ -200,10 +199,14 @@ int CSignMessage::addTimestamp(Bytes& message, size_t room, int hashAlgorithm, i
         logger.error("no signed data found");
         return scope.result(noSignature);
     }
-    const HashAlg hash = hashByNumber(hashAlgorithm).value_or(HashAlg::sha1);
+    const auto hash = hashByNumber(hashAlgorithm);
+    if (!hash || *hash > HashAlg::sha512) {
+        logger.error("no time stamps are made for hash algorithm ", hashAlgorithm);
+        return scope.result(CTimeStamp::notBuilt);
+    }
     CTimeStamp stamp(timestampUrl,
-                     platform::digest(hash, read->signers[static_cast<size_t>(signer)].signature),
-                     static_cast<int>(hash), timestampProxy);
+                     platform::digest(*hash, read->signers[static_cast<size_t>(signer)].signature),
+                     hashAlgorithm, timestampProxy);
     stamp.sendRequest();
     if (stamp.getError()) {
         logger.error("timestamp request error: ", stamp.getError());

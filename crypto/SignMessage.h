@@ -44,8 +44,8 @@ public:
     // Results: 0, noCertificate, noMessage, notSigned
     static int SignBlob(platform::ByteView data, const platform::Signer& signer, const SignOptions& options,
                         platform::Bytes& signature);
-    // Over data in pieces, which the signature never carries.
-    static int SignPieces(std::span<const platform::ByteView> pieces, const platform::Signer& signer,
+    // Over data that the caller has hashed, by hashOf(); the signature never carries them.
+    static int SignDigest(platform::ByteView digest, const platform::Signer& signer,
                           const SignOptions& options, platform::Bytes& signature);
     // No signature over this data will be longer, its time stamp aside. Uses no key.
     static int SignBlobForLength(platform::ByteView data, const platform::Signer& signer,
@@ -58,7 +58,7 @@ public:
                              SignOptions options);
 
     // Adds a time stamp for a signer. The message may grow to `room` octets; on an error it stays as it is.
-    // Results: 0, noSignature, noRoom, or an error of CTimeStamp
+    // Only with SHA-1 to SHA-512. Results: 0, noSignature, noRoom, or an error of CTimeStamp
     static int addTimestamp(platform::Bytes& message, size_t room, int hashAlgorithm, int signer = 0);
 
     // Messages over a bare hash are not made: emptyInput or notSigned.

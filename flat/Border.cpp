@@ -2,8 +2,23 @@
 
 #include <algorithm>
 #include <cstring>
+#include <exception>
 
 namespace api {
+
+std::optional<int> failed(const char* name) noexcept {
+    try {
+        throw;
+    } catch (const platform::KeyRefused& refusal) {
+        logger.error(name, ": ", refusal.what());
+        return refusal.code();
+    } catch (const std::exception& error) {
+        logger.error(name, ": ", error.what());
+    } catch (...) {
+        logger.error(name, ": unknown exception");
+    }
+    return {};
+}
 
 int copyText(const std::string& text, char* buffer, size_t room) {
     auto length = std::min(text.size(), room - 1);

@@ -1,9 +1,9 @@
 // The border of the flat signing APIs: what callers hand in, and what is copied into their buffers.
 #pragma once
 
-#include <exception>
 #include <optional>
 #include <string>
+#include <type_traits>
 
 #include "api/cordelapi.h"
 #include "crypto/SignMessage.h"
@@ -48,18 +48,22 @@ inline CordelCrypto::SignOptions signOptions(int hashAlgorithm = 0, const _ASN1_
     return options;
 }
 
+/// Logs the exception that is being handled. Gives the code of a key that refused to sign.
+std::optional<int> failed(const char* name) noexcept;
+
 /// Runs a flat function: no exception leaves it. A key that refuses to sign is told by its own code.
-template <class Work>
-int guarded(const char* name, int onException, Work work) {
-    platform::LogScope scope(logger, name);
+template <class Work, class Result = std::invoke_result_t<Work>>
+Result guarded(const char* name, std::type_identity_t<Result> onException, Work work) {
     try {
-        return scope.result(work());
-    } catch (const platform::KeyRefused& refusal) {
-        logger.error(name, ": ", refusal.what());
-        return scope.result(refusal.code());
-    } catch (const std::exception& error) {
-        logger.error(name, ": ", error.what());
-        return scope.result(onException);
+        platform::LogScope scope(logger, name);
+        if constexpr (std::is_arithmetic_v<Result>)
+            return scope.result(work());
+        else
+            return work();
+    } catch (...) {
+        const auto code = failed(name);
+        if constexpr (std::is_same_v<Result, int>) return code.value_or(onException);
+        return onException;
     }
 }
 

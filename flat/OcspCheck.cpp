@@ -3,10 +3,11 @@
 #include "crypto/VerifyMsg.h"
 #include "flat/Border.h"
 
-int api::checkOcsp(CordelCrypto::COCSPClient client, platform::ByteView certificate,
-                   platform::ByteView issuer, const OcspFindings& findings) {
+int api::checkOcsp(const std::function<CordelCrypto::COCSPClient()>& makeClient,
+                   platform::ByteView certificate, platform::ByteView issuer, const OcspFindings& findings) {
     constexpr auto noAnswer = static_cast<int>(0x80000000 | CordelCrypto::CVerifyMsg::noOcspAnswer);
     return guarded("checkOcsp", noAnswer, [&] {
+        auto client = makeClient();
         const int result = client.Check(certificate, issuer);
         if (findings.revocationTime && client.getRevocationTime())
             *findings.revocationTime = client.getRevocationTime();

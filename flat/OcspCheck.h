@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "crypto/OCSPClient.h"
 
 namespace api {
@@ -14,7 +16,8 @@ struct OcspFindings {
     uint32_t* responderCertificateLength;
 };
 
-int checkOcsp(CordelCrypto::COCSPClient client, platform::ByteView certificate, platform::ByteView issuer,
-              const OcspFindings& findings);
+/// Asks the responder that `makeClient` is for.
+int checkOcsp(const std::function<CordelCrypto::COCSPClient()>& makeClient, platform::ByteView certificate,
+              platform::ByteView issuer, const OcspFindings& findings);
 
 }

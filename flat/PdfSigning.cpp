@@ -36,11 +36,10 @@ int PdfSigning::sign() {
     int result = pdf.SignPDFFile(textOf(inputPath), signature);
     if (result || !outputPath) return result;
 
-    platform::Bytes value;
-    result = CSignMessage::SignBlob(platform::bytesOf(pdf.GetPreparedBytes()), signer, options, value);
+    result = CSignMessage::SignBlob(platform::bytesOf(pdf.GetPreparedBytes()), signer, options, message);
     if (!result && !timestampUrl.empty())
-        result = CSignMessage::addTimestamp(value, signature.reservedSize, options.hashAlgorithm);
-    return result ? result : pdf.SaveSignature(outputPath, value);
+        result = CSignMessage::addTimestamp(message, signature.reservedSize, options.hashAlgorithm);
+    return result ? result : pdf.SaveSignature(outputPath, message);
 }
 
 int PdfSigning::complete() {

@@ -16,6 +16,7 @@ struct PdfSigning {
     platform::Signer signer = {};
     CordelCrypto::SignOptions options = {};
     CPdfSignature signature = {};
+    platform::Bytes message = {};  // the finished signature, when it was made
 
     static constexpr int reasonTooLong = -1051;
     static constexpr int locationTooLong = -1052;

@@ -5,8 +5,10 @@
 #include "platform/Time.h"
 #include "tiff/Tiff.h"
 
+using CordelCrypto::CSignMessage;
+
 int api::signTiff(const char* inputPath, const char* outputPath, const char* date,
-                  const platform::Signer& signer, CordelCrypto::SignOptions options) {
+                  const platform::Signer& signer, CordelCrypto::SignOptions options, bool isTimestamped) {
     const std::string time = textOf(date);
     options.signingTime = time.empty() ? platform::now().time : CPdfHelper::AdobeDateString2Time(time);
     if (!options.signingTime) return badDate;
@@ -20,8 +22,13 @@ int api::signTiff(const char* inputPath, const char* outputPath, const char* dat
     for (uint32_t i = 0; i < pages.size(); i++) tiff.GetPage(i)->CheckWritable();
 
     for (uint32_t i = 0; i < pages.size(); i++) {
+        const auto digest = pages[i].digest(CSignMessage::hashOf(options));
+        if (digest.empty()) return CTiff::unreadable;
         platform::Bytes signature;
-        if (int error = CordelCrypto::CSignMessage::SignPieces(pages[i].views(), signer, options, signature))
+        if (int error = CSignMessage::SignDigest(digest, signer, options, signature)) return error;
+        const size_t room = signature.size() + CSignMessage::timestampRoom;
+        if (int error =
+                isTimestamped ? CSignMessage::addTimestamp(signature, room, options.hashAlgorithm) : 0)
             return error;
         tiff.addSignature(signature, i);
     }

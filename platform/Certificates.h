@@ -42,7 +42,8 @@ size_t digestSize(HashAlg);
 const char* hashOid(HashAlg);
 std::optional<HashAlg> hashAlgByOid(std::string_view oid);
 Bytes digest(HashAlg, ByteView data);
-Bytes digestPieces(HashAlg, std::span<const ByteView> pieces);  // as if they were one
+// Of all that `feed` hands over, as if it were one.
+Bytes digestPieces(HashAlg, const std::function<void(const std::function<void(ByteView)>& add)>& feed);
 // Hashed as it is read, so its size doesn't matter. None when it can't be read.
 struct FileDigest {
     Bytes value;

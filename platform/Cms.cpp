@@ -191,6 +191,12 @@ bool takeEnvelope(Walk walk, CmsMessage& message) {
     return true;
 }
 
+ByteView firstValue(const std::vector<CmsAttribute>& attributes, std::string_view oid) {
+    for (const CmsAttribute& attribute : attributes)
+        if (attribute.oid == oid && !attribute.values.empty()) return attribute.values[0];
+    return {};
+}
+
 bool isParty(const CmsIssuerSerial& id, X509* cert) {
     if (id.issuer.empty()) {
         const ASN1_OCTET_STRING* key = X509_get0_subject_key_id(cert);
@@ -207,9 +213,11 @@ bool isParty(const CmsIssuerSerial& id, X509* cert) {
 }
 
 ByteView CmsSigner::signedValue(std::string_view oid) const {
-    for (const CmsAttribute& attribute : signedAttributes)
-        if (attribute.oid == oid && !attribute.values.empty()) return attribute.values[0];
-    return {};
+    return firstValue(signedAttributes, oid);
+}
+
+ByteView CmsSigner::unsignedValue(std::string_view oid) const {
+    return firstValue(unsignedAttributes, oid);
 }
 
 std::optional<CmsMessage> readCms(ByteView data) {

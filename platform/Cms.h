@@ -29,8 +29,9 @@ struct CmsSigner {
     std::vector<CmsAttribute> signedAttributes, unsignedAttributes;
     ByteView signature;
 
-    // The first value of a signed attribute, a whole element; empty if there is none.
+    // The first value of an attribute, a whole element; empty if there is none.
     ByteView signedValue(std::string_view oid) const;
+    ByteView unsignedValue(std::string_view oid) const;
 };
 
 // One decode of a SignedData or EnvelopedData; what follows its end, such as padding, is ignored. The views

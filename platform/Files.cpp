@@ -12,10 +12,7 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
-#include <span>
 #include <utility>
-
-#include "platform/Descriptor.h"
 
 namespace platform {
 
@@ -143,17 +140,21 @@ std::optional<Bytes> readFile(const Path& file, size_t limit) {
     return data;
 }
 
-MappedFile::MappedFile(const Path& file) {
+RandomAccessFile::RandomAccessFile(const Path& file) {
     struct stat facts;
-    const Descriptor in = openRegular(file, facts);
-    if (in < 0 || facts.st_size == 0) return;
-    const auto size = size_t(facts.st_size);
-    void* const start = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, in, 0);
-    if (start != MAP_FAILED) view_ = {static_cast<const uint8_t*>(start), size};
+    file_ = openRegular(file, facts);
+    if (file_ >= 0) size_ = uint64_t(facts.st_size);
 }
 
-MappedFile::~MappedFile() {
-    if (!view_.empty()) ::munmap(const_cast<uint8_t*>(view_.data()), view_.size());
+bool RandomAccessFile::read(uint64_t offset, std::span<uint8_t> to) const {
+    while (!to.empty()) {
+        const ssize_t got = ::pread(file_, to.data(), to.size(), off_t(offset));
+        if (got < 0 && errno == EINTR) continue;
+        if (got <= 0) return false;
+        offset += uint64_t(got);
+        to = to.subspan(size_t(got));
+    }
+    return true;
 }
 
 bool readPieces(const Path& file, const std::function<bool(ByteView)>& take) {

@@ -10,9 +10,11 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "platform/Bytes.h"
+#include "platform/Descriptor.h"
 
 namespace platform {
 
@@ -22,20 +24,20 @@ using Path = std::filesystem::path;
 std::optional<Bytes> readFile(const Path& file, size_t limit = SIZE_MAX);
 // Hands over a regular file piece by piece, until `take` answers false.
 bool readPieces(const Path& file, const std::function<bool(ByteView)>& take);
-// A regular file that is read where it is looked at, so it takes no memory of its own. Empty when it can't be
-// read. Only for files that nobody shortens meanwhile: looking behind a new end ends the process.
-class MappedFile {
+// A regular file that is read where it is asked for, so its size takes no memory. Without size when it can't
+// be opened.
+class RandomAccessFile {
 public:
-    MappedFile() = default;
-    explicit MappedFile(const Path& file);
-    ~MappedFile();
-    MappedFile(const MappedFile&) = delete;
-    MappedFile& operator=(const MappedFile&) = delete;
+    RandomAccessFile() = default;
+    explicit RandomAccessFile(const Path& file);
 
-    ByteView view() const { return view_; }
+    uint64_t size() const { return size_; }  // when it was opened
+    // False when the file doesn't have all these bytes, or no longer.
+    bool read(uint64_t offset, std::span<uint8_t> to) const;
 
 private:
-    ByteView view_;
+    Descriptor file_;
+    uint64_t size_ = 0;
 };
 
 // How many bytes two files have in common from their beginning. Costs no memory in step with them.

@@ -48,11 +48,14 @@ public:
     }
 
     template <class... Parts>
-    void log(LogLevel level, const Parts&... parts) const {
-        if (!enabled(level)) return;
-        std::ostringstream line;
-        (line << ... << parts);
-        write(level, line.view());
+    void log(LogLevel level, const Parts&... parts) const noexcept {
+        try {
+            if (!enabled(level)) return;
+            std::ostringstream line;
+            (line << ... << parts);
+            write(level, line.view());
+        } catch (...) {  // no work fails because its log line can't be written
+        }
     }
 
 private:

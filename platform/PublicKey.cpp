@@ -74,10 +74,7 @@ Bytes digest(HashAlg alg, ByteView data) {
     return result;
 }
 
-namespace {
-
-// Hashes what `feed` hands over piece by piece.
-Bytes digestOf(HashAlg alg, const std::function<void(const std::function<void(ByteView)>& add)>& feed) {
+Bytes digestPieces(HashAlg alg, const std::function<void(const std::function<void(ByteView)>& add)>& feed) {
     Bytes result(digestSize(alg));
     const ssl::Owned<EVP_MD_CTX, EVP_MD_CTX_free> context(EVP_MD_CTX_new());
     EVP_DigestInit_ex(context.get(), ssl::method(alg), nullptr);
@@ -86,16 +83,10 @@ Bytes digestOf(HashAlg alg, const std::function<void(const std::function<void(By
     return result;
 }
 
-}
-
-Bytes digestPieces(HashAlg alg, std::span<const ByteView> pieces) {
-    return digestOf(alg, [&](const auto& add) { std::ranges::for_each(pieces, add); });
-}
-
 std::optional<FileDigest> digestFile(HashAlg alg, const std::filesystem::path& file) {
     uint64_t size = 0;
     bool whole = false;
-    Bytes value = digestOf(alg, [&](const auto& add) {
+    Bytes value = digestPieces(alg, [&](const auto& add) {
         whole = readPieces(file, [&](ByteView piece) {
             add(piece);
             size += piece.size();

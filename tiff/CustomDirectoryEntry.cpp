@@ -2,19 +2,23 @@
 
 namespace {
 
-platform::Bytes laidOut(const CConverter& converter, uint16_t tag, platform::ByteView payload) {
-    constexpr size_t entryLength = 12;
-    platform::Bytes bytes(entryLength);
-    converter.WriteUInt16(&bytes[0], tag);
-    converter.WriteUInt16(&bytes[2], CCustomDirectoryEntry::DATATYPE);
-    converter.WriteUInt32(&bytes[4], static_cast<uint32_t>(payload.size()));
-    converter.WriteUInt32(&bytes[8], entryLength);
-    bytes.insert(bytes.end(), payload.begin(), payload.end());
-    return bytes;
+// The payload is a file of its own, in which it stands at the beginning.
+CDirectoryEntry::Data laidOut(const CConverter& converter, uint16_t tag, size_t length) {
+    CDirectoryEntry::Data entry{};
+    converter.WriteUInt16(&entry[0], tag);
+    converter.WriteUInt16(&entry[2], CCustomDirectoryEntry::DATATYPE);
+    converter.WriteUInt32(&entry[4], static_cast<uint32_t>(length));
+    return entry;
+}
+
+std::shared_ptr<const CFileReader> fileOf(const CConverter& converter, platform::ByteView payload) {
+    auto file = std::make_shared<CFileReader>(platform::Bytes(payload.begin(), payload.end()));
+    file->SetConverter(converter);
+    return file;
 }
 
 }
 
 CCustomDirectoryEntry::CCustomDirectoryEntry(const CConverter& converter, uint16_t tag,
                                              platform::ByteView payload)
-    : CCustomDirectoryEntry(converter, laidOut(converter, tag, payload)) {}
+    : CDirectoryEntry(fileOf(converter, payload), laidOut(converter, tag, payload.size())) {}

@@ -2,31 +2,34 @@
 
 #include <algorithm>
 
-CDirectoryEntry::CDirectoryEntry(const CFileReader& reader, uint64_t offset)
-    : m_reader(reader),
-      m_offset(offset),
-      m_tag(reader.ReadUInt16(offset)),
-      m_type(reader.ReadUInt16(offset + 2)),
-      m_count(reader.ReadUInt32(offset + 4)) {}
+CDirectoryEntry::CDirectoryEntry(std::shared_ptr<const CFileReader> file, const Data& data)
+    : m_file(std::move(file)),
+      m_data(data),
+      m_tag(m_file->GetConverter().ReadUInt16(&m_data[0])),
+      m_type(m_file->GetConverter().ReadUInt16(&m_data[2])),
+      m_count(m_file->GetConverter().ReadUInt32(&m_data[4])) {}
 
-platform::ByteView CDirectoryEntry::GetPayload() const {
-    const uint64_t value = m_offset + 8;
-    return m_reader.Read(DataIsExternal() ? m_reader.ReadUInt32(value) : value, GetPayloadSizeInBytes());
+std::array<uint8_t, 4> CDirectoryEntry::GetInnerPayload() const {
+    std::array<uint8_t, 4> padded{};
+    std::copy_n(&m_data[8], std::min<uint64_t>(GetPayloadSizeInBytes(), padded.size()), padded.begin());
+    return padded;
 }
 
-std::array<uint8_t, 4> CDirectoryEntry::GetPaddedPayload() const {
-    const platform::ByteView payload = GetPayload();
-    std::array<uint8_t, 4> padded{};
-    std::ranges::copy(payload.first(std::min(payload.size(), padded.size())), padded.begin());
-    return padded;
+void CDirectoryEntry::AppendPayload(CPieces& pieces) const {
+    if (DataIsExternal())
+        pieces.append(m_file, m_file->GetConverter().ReadUInt32(&m_data[8]), GetPayloadSizeInBytes());
+    else
+        pieces.append(platform::ByteView(m_data).subspan(8, GetPayloadSizeInBytes()));
 }
 
 std::vector<uint32_t> CDirectoryEntry::GetNumbers() const {
     const bool isShort = m_type.GetType() == CDirectoryEntryDatatype::Short;
     if (!isShort && m_type.GetType() != CDirectoryEntryDatatype::Long)
         throw std::runtime_error("entry has an unsupported data-type");
-    const CConverter& converter = m_reader.GetConverter();
-    const platform::ByteView payload = GetPayload();
+    const CConverter& converter = m_file->GetConverter();
+    CPieces pieces;
+    AppendPayload(pieces);
+    const platform::Bytes payload = pieces.joined();
     std::vector<uint32_t> numbers;
     numbers.reserve(m_count);
     for (size_t i = 0; i < m_count; i++)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tiff/FileReader.h"
+#include "tiff/Pieces.h"
 
 #include <array>
 #include <vector>
@@ -41,7 +41,8 @@ private:
 // elsewhere in the file.
 class CDirectoryEntry {
 public:
-    CDirectoryEntry(const CFileReader& reader, uint64_t offset);
+    using Data = std::array<uint8_t, 12>;
+    CDirectoryEntry(std::shared_ptr<const CFileReader> file, const Data& data);
 
     uint16_t GetTag() const { return m_tag; }
     CDirectoryEntryDatatype GetDataType() const { return m_type; }
@@ -50,14 +51,14 @@ public:
     uint64_t GetPayloadSizeInBytes() const { return uint64_t(m_count) * m_type.GetSizeInBytes(); }
     bool DataIsExternal() const { return GetPayloadSizeInBytes() > 4; }
 
-    platform::ByteView GetDescriptionData() const { return m_reader.Read(m_offset, 8); }  // tag, type, count
-    platform::ByteView GetPayload() const;
-    std::array<uint8_t, 4> GetPaddedPayload() const;  // its first bytes, or zeros behind a shorter one
-    std::vector<uint32_t> GetNumbers() const;         // of a SHORT or LONG field; throws for others
+    platform::ByteView GetDescriptionData() const { return platform::ByteView(m_data).first(8); }
+    std::array<uint8_t, 4> GetInnerPayload() const;  // one that is not external, and zeros behind it
+    void AppendPayload(CPieces& pieces) const;       // throws when the file doesn't have it
+    std::vector<uint32_t> GetNumbers() const;        // of a SHORT or LONG field; throws for others
 
 private:
-    CFileReader m_reader;
-    uint64_t m_offset;
+    std::shared_ptr<const CFileReader> m_file;
+    Data m_data;
     uint16_t m_tag;
     CDirectoryEntryDatatype m_type;
     uint32_t m_count;

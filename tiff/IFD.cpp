@@ -23,15 +23,17 @@ bool EntryIsToBeIgnored(const CDirectoryEntry& entry) {
 
 }
 
-CIFD::CIFD(const CFileReader& reader, uint32_t offset) : m_reader(reader), m_offset(offset) {
-    const uint64_t count = reader.ReadUInt16(offset);
-    reader.Read(offset, count * 12 + 6);
+CIFD::CIFD(std::shared_ptr<const CFileReader> file, uint32_t offset) : m_file(std::move(file)) {
+    const CConverter& converter = m_file->GetConverter();
+    const size_t count = converter.ReadUInt16(m_file->Read(offset, 2).data());
+    const platform::Bytes directory = m_file->Read(uint64_t(offset) + 2, count * 12 + 4);
     m_entries.reserve(count);
-    for (uint64_t i = 0; i < count; i++) m_entries.emplace_back(reader, uint64_t(offset) + 2 + 12 * i);
-}
-
-uint32_t CIFD::GetOffsetOfNextIFD() const {
-    return m_reader.ReadUInt32(uint64_t(m_offset) + getIfdLength() - 4);
+    for (size_t i = 0; i < count; i++) {
+        CDirectoryEntry::Data data;
+        std::copy_n(&directory[12 * i], data.size(), data.begin());
+        m_entries.emplace_back(m_file, data);
+    }
+    m_next = converter.ReadUInt32(&directory[12 * count]);
 }
 
 const CDirectoryEntry* CIFD::GetEntry(size_t index) const {
@@ -57,7 +59,7 @@ bool CIFD::HasImagePair() const {
     return std::ranges::count_if(m_entries, EntryIsImgDescr) == 2;
 }
 
-std::vector<platform::ByteView> CIFD::GetImageData() const {
+std::vector<CIFD::Strip> CIFD::GetImageData() const {
     const CDirectoryEntry *offsets = getImageOffsetsEntry(), *byteCounts = getImageByteCountsEntry();
     if (!HasImagePair() || !offsets || !byteCounts ||
         (offsets->GetTag() == StripOffsets) != (byteCounts->GetTag() == StripByteCounts))
@@ -66,29 +68,28 @@ std::vector<platform::ByteView> CIFD::GetImageData() const {
         throw std::runtime_error("image offsets and length-arrays differ in size!");
 
     const auto positions = offsets->GetNumbers(), lengths = byteCounts->GetNumbers();
-    std::vector<platform::ByteView> strips;
+    std::vector<Strip> strips;
     strips.reserve(positions.size());
-    for (size_t i = 0; i < positions.size(); i++) strips.push_back(m_reader.Read(positions[i], lengths[i]));
+    for (size_t i = 0; i < positions.size(); i++) {
+        m_file->Check(positions[i], lengths[i]);
+        strips.push_back({positions[i], lengths[i]});
+    }
     return strips;
 }
 
 int CIFD::GetDataToSign(CPieces& data) const {
     if (!HasImagePair()) return noImageData;
-    static constexpr std::array<uint8_t, 4> padding{};
-    std::vector<platform::ByteView> payloads;
+    std::vector<const CDirectoryEntry*> external;
     for (const CDirectoryEntry& entry : m_entries) {
         if (EntryIsImgDescr(entry) || EntryIsToBeIgnored(entry)) continue;
         data.append(entry.GetDescriptionData());
-        const platform::ByteView payload = entry.GetPayload();
-        if (entry.DataIsExternal()) {
-            payloads.push_back(payload);
-        } else {
-            data.append(payload);
-            data.append(platform::ByteView(padding).subspan(payload.size()));
-        }
+        if (entry.DataIsExternal())
+            external.push_back(&entry);
+        else
+            data.append(entry.GetInnerPayload());
     }
-    for (platform::ByteView payload : payloads) data.append(payload);
-    for (platform::ByteView strip : GetImageData()) data.append(strip);
+    for (const CDirectoryEntry* entry : external) entry->AppendPayload(data);
+    for (const auto [offset, length] : GetImageData()) data.append(m_file, offset, length);
     // Many fields that share their bytes make terabytes out of a small file.
     if (data.size() > UINT32_MAX) throw std::runtime_error("the page is larger than a file can be");
     return 0;

@@ -2,7 +2,6 @@
 
 #include "platform/Files.h"
 #include "tiff/CustomDirectoryEntry.h"
-#include "tiff/Pieces.h"
 
 #include <optional>
 
@@ -12,9 +11,9 @@ public:
     static constexpr uint16_t signatureTag = 50571;
     static constexpr int noImageData = -10202;
 
-    CIFD(const CFileReader& reader, uint32_t offset);
+    CIFD(std::shared_ptr<const CFileReader> file, uint32_t offset);
 
-    uint32_t GetOffsetOfNextIFD() const;  // 0 after the last page
+    uint32_t GetOffsetOfNextIFD() const { return m_next; }  // 0 after the last page
     uint32_t getIfdLength() const { return countEntries() * 12 + 6; }
     uint32_t countEntries() const { return static_cast<uint32_t>(m_entries.size()); }
 
@@ -43,11 +42,14 @@ public:
 
 private:
     bool HasImagePair() const;  // strips or tiles, not both
-    std::vector<platform::ByteView> GetImageData() const;
+    struct Strip {
+        uint32_t offset, length;
+    };
+    std::vector<Strip> GetImageData() const;
     std::vector<const CDirectoryEntry*> GetEntriesToWrite() const;
 
-    CFileReader m_reader;
-    uint32_t m_offset;
+    std::shared_ptr<const CFileReader> m_file;
+    uint32_t m_next = 0;
     std::vector<CDirectoryEntry> m_entries;
     std::optional<CCustomDirectoryEntry> m_newSignature;
 };

@@ -25,7 +25,7 @@ size_t getCharPaddingLength(const CDirectoryEntry& entry) {
 }
 
 void CIFD::addSignature(platform::ByteView signature) {
-    m_newSignature.emplace(m_reader.GetConverter(), signatureTag, signature);
+    m_newSignature.emplace(m_file->GetConverter(), signatureTag, signature);
 }
 
 void CIFD::CheckWritable() const {
@@ -57,7 +57,7 @@ uint64_t CIFD::getSize() const {
     uint64_t size = 12 * entries.size() + 6;
     for (const CDirectoryEntry* entry : entries)
         if (entry->DataIsExternal()) size += entry->GetPayloadSizeInBytes() + getCharPaddingLength(*entry);
-    for (platform::ByteView strip : GetImageData()) size += strip.size();
+    for (const Strip& strip : GetImageData()) size += strip.length;
     return size;
 }
 
@@ -66,7 +66,7 @@ void CIFD::writeTo(platform::PendingFile& output, uint64_t start, bool last) con
     const uint64_t end = start + getSize();
     if (end > UINT32_MAX) throw std::runtime_error("the file would be too large");
     const auto entries = GetEntriesToWrite();
-    const CConverter& converter = m_reader.GetConverter();
+    const CConverter& converter = m_file->GetConverter();
 
     platform::Bytes head(12 * entries.size() + 6);  // the directory and its payloads
     converter.WriteUInt16(head.data(), static_cast<uint32_t>(entries.size()));
@@ -80,11 +80,12 @@ void CIFD::writeTo(platform::PendingFile& output, uint64_t start, bool last) con
         if (entry->DataIsExternal()) {
             converter.WriteUInt32(&head[value], static_cast<uint32_t>(start + head.size()));
             value = head.size();
-            const platform::ByteView payload = entry->GetPayload();
-            head.insert(head.end(), payload.begin(), payload.end());
+            CPieces payload;
+            entry->AppendPayload(payload);
+            payload.read([&](auto piece) { head.insert(head.end(), piece.begin(), piece.end()); });
             head.resize(head.size() + getCharPaddingLength(*entry));
         } else {
-            std::ranges::copy(entry->GetPaddedPayload(), &head[value]);
+            std::ranges::copy(entry->GetInnerPayload(), &head[value]);
         }
         if (entry == getImageOffsetsEntry()) imageOffsets = value;
         at += 12;
@@ -92,12 +93,12 @@ void CIFD::writeTo(platform::PendingFile& output, uint64_t start, bool last) con
     if (!last) converter.WriteUInt32(&head[at], static_cast<uint32_t>(end));
 
     CPieces image;
-    for (platform::ByteView strip : GetImageData()) {
+    for (const auto [offset, length] : GetImageData()) {
         const uint64_t position = start + head.size() + image.size();
         converter.WriteUInt32(&head[imageOffsets], static_cast<uint32_t>(position));
         imageOffsets += 4;
-        image.append(strip);
+        image.append(m_file, offset, length);
     }
     output.write(head);
-    for (platform::ByteView piece : image.views()) output.write(piece);
+    image.read([&](platform::ByteView piece) { output.write(piece); });
 }

@@ -1,34 +1,34 @@
 #pragma once
 
-#include "platform/Bytes.h"
+#include "platform/Certificates.h"
+#include "tiff/FileReader.h"
 
-#include <algorithm>
+#include <functional>
+#include <memory>
 #include <vector>
 
-// Bytes that stand in several places and are read one after the other. What also stands together in memory,
-// as strips mostly do, is one piece.
+// Bytes that are read one after the other: first some that are in memory, then ranges of a file. Ranges that
+// also stand together in the file, as strips mostly do, are one.
 class CPieces {
 public:
-    void append(platform::ByteView bytes) {
-        if (bytes.empty()) return;
-        m_size += bytes.size();
-        if (!m_views.empty() && m_views.back().data() + m_views.back().size() == bytes.data())
-            m_views.back() = {m_views.back().data(), m_views.back().size() + bytes.size()};
-        else
-            m_views.push_back(bytes);
-    }
-    const std::vector<platform::ByteView>& views() const { return m_views; }
-    uint64_t size() const { return m_size; }
-    void copyTo(uint8_t* to) const {
-        for (platform::ByteView view : m_views) to = std::ranges::copy(view, to).out;
-    }
-    platform::Bytes joined() const {
-        platform::Bytes bytes(m_size);
-        copyTo(bytes.data());
-        return bytes;
-    }
+    void append(platform::ByteView bytes) { m_front.insert(m_front.end(), bytes.begin(), bytes.end()); }
+    // Throws when the file doesn't reach that far.
+    void append(const std::shared_ptr<const CFileReader>& file, uint64_t offset, uint64_t length);
+
+    uint64_t size() const { return m_front.size() + m_rangesSize; }
+    // Throws when the file has been shortened.
+    void read(const std::function<void(platform::ByteView)>& take) const;
+    platform::Bytes joined() const;
+    // Empty when the file has been shortened.
+    platform::Bytes digest(platform::HashAlg algorithm) const;
 
 private:
-    std::vector<platform::ByteView> m_views;
-    uint64_t m_size = 0;
+    struct Range {
+        uint64_t offset, length;
+    };
+
+    platform::Bytes m_front;
+    std::shared_ptr<const CFileReader> m_file;
+    std::vector<Range> m_ranges;
+    uint64_t m_rangesSize = 0;
 };

@@ -14,8 +14,8 @@ constexpr uint16_t magicNumber = 42;
 
 }
 
-CTiff::CTiff(const std::string& path) : m_mapped(path) {
-    open(m_mapped.view());
+CTiff::CTiff(const std::string& path) : m_file(std::make_shared<CFileReader>(path)) {
+    open();
 }
 
 CTiff::CTiff(std::istream* stream) {
@@ -26,14 +26,13 @@ CTiff::CTiff(std::istream* stream) {
     }
     stream->clear();
     stream->seekg(0);
-    m_read.assign(std::istreambuf_iterator<char>(*stream), {});
-    open(m_read);
+    m_file = std::make_shared<CFileReader>(platform::Bytes(std::istreambuf_iterator<char>(*stream), {}));
+    open();
 }
 
-void CTiff::open(platform::ByteView file) {
-    m_file = file;
+void CTiff::open() {
     try {
-        if (file.size() > UINT32_MAX) throw std::runtime_error("the file is too large");
+        if (m_file->GetSize() > UINT32_MAX) throw std::runtime_error("the file is too large");
         init();
     } catch (const std::exception& error) {
         logger.warn("caught unexpected exception:\r\n", error.what());
@@ -42,16 +41,18 @@ void CTiff::open(platform::ByteView file) {
 }
 
 void CTiff::init() {
-    const std::string_view mark = platform::textOf(m_file).substr(0, 2);
-    if (m_file.size() < headerLength || (mark != "II" && mark != "MM")) {
+    const platform::Bytes header = m_file->Read(0, std::min<uint64_t>(headerLength, m_file->GetSize()));
+    const std::string_view mark = platform::textOf(header).substr(0, 2);
+    if (header.size() < headerLength || (mark != "II" && mark != "MM")) {
         logger.warn("Provided File does not contain a valid tiff-file header!");
         m_lastError = noTiff;
         return;
     }
     const bool littleEndian = mark == "II";
     logger.debug("Provided File seems to be encoded in ", littleEndian ? "little" : "big", " endian format");
-    m_reader.emplace(m_file, CConverter(littleEndian));
-    if (m_reader->ReadUInt16(2) != magicNumber) {
+    const CConverter converter(littleEndian);
+    m_file->SetConverter(converter);
+    if (converter.ReadUInt16(&header[2]) != magicNumber) {
         logger.warn("\"magic number\" not found");
         m_lastError = noTiff;
         return;
@@ -59,11 +60,11 @@ void CTiff::init() {
     // Directories don't overlap. When they take more room than the file has, their chain has come back to
     // itself.
     uint64_t directories = 0;
-    uint32_t next = m_reader->ReadUInt32(4);
+    uint32_t next = converter.ReadUInt32(&header[4]);
     do {
-        const CIFD& page = m_pages.emplace_back(*m_reader, next);
+        const CIFD& page = m_pages.emplace_back(m_file, next);
         directories += page.getIfdLength();
-        if (directories > m_file.size()) throw std::runtime_error("the chain of pages has no end");
+        if (directories > m_file->GetSize()) throw std::runtime_error("the chain of pages has no end");
         next = page.GetOffsetOfNextIFD();
     } while (next != 0);
     m_valid = true;
@@ -96,8 +97,7 @@ int CTiff::getSignatureCount() {
 int CTiff::getSignature(uint32_t index, CPieces& signature) {
     if (SkipAfterError()) return m_lastError;
     try {
-        if (const CIFD* page = GetSignedPage(index))
-            signature.append(page->GetSignatureEntry()->GetPayload());
+        if (const CIFD* page = GetSignedPage(index)) page->GetSignatureEntry()->AppendPayload(signature);
         return 0;
     } catch (const std::exception& error) {
         logger.warn("exception caught: ", error.what());
@@ -132,9 +132,9 @@ void CTiff::addSignature(platform::ByteView signature, uint32_t page) {
 
 void CTiff::writeTo(const std::string& path) const {
     if (!m_valid) throw std::runtime_error("nothing to write");
-    std::array<uint8_t, headerLength> header{m_file[0], m_file[1]};
-    m_reader->GetConverter().WriteUInt16(&header[2], magicNumber);
-    m_reader->GetConverter().WriteUInt32(&header[4], headerLength);
+    platform::Bytes header = m_file->Read(0, headerLength);
+    m_file->GetConverter().WriteUInt16(&header[2], magicNumber);
+    m_file->GetConverter().WriteUInt32(&header[4], headerLength);
     platform::PendingFile output(path);
     output.write(header);
     uint64_t position = headerLength;

@@ -4,7 +4,6 @@
 
 #include <deque>
 #include <istream>
-#include <optional>
 #include <string>
 
 // A TIFF file whose pages can carry a signature each. Only its directories are kept in memory. Opening never
@@ -44,16 +43,13 @@ public:
     void writeTo(const std::string& path) const;
 
 private:
-    void open(platform::ByteView file);
+    void open();
     void init();
     bool SkipAfterError();
     const CIFD* GetSignedPage(uint32_t index) const;
 
     std::string m_tag;
-    platform::MappedFile m_mapped;
-    platform::Bytes m_read;  // from a stream
-    platform::ByteView m_file;
-    std::optional<CFileReader> m_reader;
+    std::shared_ptr<CFileReader> m_file;
     std::deque<CIFD> m_pages;
     bool m_valid = false;
     int m_lastError = 0;

@@ -10,8 +10,9 @@ namespace cordelapi::core {
 
 CPkcs7data::CPkcs7data(const wxString& file)
     : m_file(file),
-      m_content(CordelCrypto::CPKCS7::GetData(platform::MappedFile(text::path(file)).view())
-                    .value_or(platform::Bytes())) {}
+      m_content(
+          CordelCrypto::CPKCS7::GetData(platform::readFile(text::path(file)).value_or(platform::Bytes()))
+              .value_or(platform::Bytes())) {}
 
 wxString CPkcs7data::getOriginalFilename() const {
     return wxFileName(m_file).GetName();

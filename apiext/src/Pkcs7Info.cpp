@@ -69,10 +69,8 @@ int CPkcs7info::getDigestAlgo() const {
 
 Bytes CPkcs7info::getTimeStamp() const {
     if (m_error != 0) return {};
-    for (const auto& attribute : m_message.signers[0].unsignedAttributes)
-        if (attribute.oid == timeStampToken && !attribute.values.empty())
-            return {attribute.values[0].begin(), attribute.values[0].end()};
-    return {};
+    const ByteView token = m_message.signers[0].unsignedValue(timeStampToken);
+    return {token.begin(), token.end()};
 }
 
 int CPkcs7info::WriteSignerCert(int index, const wxString& path) const {

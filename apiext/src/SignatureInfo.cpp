@@ -196,8 +196,7 @@ CSignatureInfo CSignatureInfo::ofTiff(const wxString& file, const CVerificationD
         item->m_number = i;
         item->m_fileDate = fileDate;
         item->takeMessage(signature.joined(), settings);
-        item->compareWith(
-            remembered([&](HashAlg algorithm) { return platform::digestPieces(algorithm, data.views()); }));
+        item->compareWith(remembered([&](HashAlg algorithm) { return data.digest(algorithm); }));
         found.m_items.push_back(item);
     }
     return found;

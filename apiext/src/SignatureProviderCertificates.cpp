@@ -118,14 +118,8 @@ std::unique_ptr<CCertRaw> CSignatureProvider::GetCertificate(int reader, int ind
 }
 
 std::unique_ptr<CCertRaw> CSignatureProvider::GetCertificate(const wxString& serialNumber) const {
-    const std::string wanted = text::latin1(serialNumber);
-    for (int i = 0, count = callOr(0, api().GetNumCert); i < count; ++i) {
-        char serial[cordelapi_room::certificateField] = {};
-        int length = 0;
-        if (callOr(-1, api().GetCertField, i, "SERIALNUMBER", serial, &length) == 0 && serial == wanted) {
-            return GetCertificate(i);
-        }
-    }
+    for (auto& certificate : GetCertificates(false))
+        if (certificate->getSerialNum() == serialNumber) return std::move(certificate);
     return nullptr;
 }
 

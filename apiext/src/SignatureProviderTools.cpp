@@ -2,7 +2,7 @@
 // certificate of the store that need no settings.
 #include <wx/filename.h>
 
-#include <algorithm>
+#include <array>
 
 #include "apiext/src/FlatApi.h"
 #include "apiext/src/SignatureProvider.h"
@@ -19,9 +19,9 @@ const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 }
 
 bool CSignatureProvider::isPDFDocument(const wxString& file) {
-    const platform::MappedFile content(text::path(file));
-    const auto start = content.view().first(std::min<size_t>(content.view().size(), 4));
+    std::array<uint8_t, 4> start{};
     return wxFileName(file).GetExt().IsSameAs("pdf", false) &&
+           platform::RandomAccessFile(text::path(file)).read(0, start) &&
            text::fromLatin1(platform::textOf(start)).IsSameAs("%PDF", false);
 }
 

@@ -40,7 +40,8 @@ CTsrInfo::CTsrInfo(platform::ByteView response) {
     m_error = intact ? 0 : CPKCS7::notVerified;
 }
 
-CTsrInfo::CTsrInfo(const wxString& file) : CTsrInfo(platform::MappedFile(text::path(file)).view()) {
+CTsrInfo::CTsrInfo(const wxString& file)
+    : CTsrInfo(platform::readFile(text::path(file)).value_or(platform::Bytes())) {
     if (!platform::isReadable(text::path(file))) m_error = UNREADABLE_FILE;
 }
 

@@ -24,7 +24,8 @@ using Number = Owned<BIGNUM, BN_clear_free>;
 constexpr size_t keySize = 128, desBlock = 8;
 
 Bytes sha1(std::initializer_list<ByteView> parts) {
-    return platform::digestPieces(platform::HashAlg::sha1, std::span(parts.begin(), parts.size()));
+    return platform::digestPieces(platform::HashAlg::sha1,
+                                  [&](const auto& add) { std::ranges::for_each(parts, add); });
 }
 
 Bytes randomBytes(size_t count) {

@@ -70,10 +70,13 @@ TEST_P(KeyFiles, SignEveryKindOfDocument) {
                   0);
         EXPECT_TRUE(lab::cmsVerifies(output, {}, {"-cades"}));
         EXPECT_TRUE(isTimestamped());
+        platform::Bytes token(cordelapi_room::timestampToken);
+        uint32_t tokenLength = 0;
         ASSERT_EQ(SignPDFDocumentSSL2008(file("one.pdf").c_str(), pdf.c_str(), "", "", nullptr, nullptr,
-                                         certificate.get(), session.get(), 1, nullptr, 0, nullptr, nullptr, 0,
-                                         nullptr),
+                                         certificate.get(), session.get(), 1, nullptr, 0, token.data(),
+                                         &tokenLength, 0, nullptr),
                   0);
+        EXPECT_EQ(sslPKCS7_IsTimestamp(token.data(), tokenLength), !server.empty());
         EXPECT_TRUE(lab::pdfWholeAndSigned(pdf));
         EXPECT_TRUE(server.empty() || lab::isPdfTimestamped(pdf));
     }

@@ -89,6 +89,16 @@ TEST(TiffSigning, EveryPageIsSignedAndKeepsItsPicture) {
     expectValidSignatures(output);
 }
 
+TEST(TiffSigning, TimestampsEveryPageWhenWanted) {
+    const auto output = file("stamped.tif");
+    setTsServerUrl(get().tsaUrl().c_str());
+    ASSERT_EQ(sign(scan("-c none"), output), 0);
+    setTsServerUrl(nullptr);
+    expectValidSignatures(output);
+    for (const char* page : {".0", ".1"})
+        EXPECT_TRUE(lab::isTimestamped(lab::readFile(output + page + ".p7s")));
+}
+
 TEST(TiffSigning, Queries) {
     const auto input = scan("-c lzw"), output = file("queried.tif");
     ASSERT_EQ(sign(input, output), 0);

@@ -70,6 +70,7 @@ TEST_F(Provider, SignsWithAKeyFile) {
     m_certificates = m_provider.GetCertificates(false);
     ASSERT_EQ(m_certificates.size(), 1u);
     EXPECT_EQ(m_certificates[0]->getSubject("commonName"), text::fromUtf8("Test Prüferin P-256"));
+    EXPECT_TRUE(m_provider.GetCertificate(m_certificates[0]->getSerialNum()));
     const auto key = lab::Signer(0);
     const auto file = [](const char* name) { return lab::get().file(name); };
 

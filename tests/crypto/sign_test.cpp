@@ -181,6 +181,8 @@ TEST_F(Sign, TimestampOnlyWithinTheRoom) {
     const Bytes bare = message;
     EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 100, 1), CSignMessage::noRoom);
     EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 10'000, 1, 1), CSignMessage::noSignature);
+    for (int undefined : {-1, 4, 5, 6})
+        EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 10'000, undefined), CTimeStamp::notBuilt);
     EXPECT_EQ(message, bare);
     ASSERT_EQ(CSignMessage::addTimestamp(message, bare.size() + 10'000, 1), 0);
 

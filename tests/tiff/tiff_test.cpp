@@ -133,6 +133,17 @@ TEST_F(Tiff, DamagedFiles) {
     EXPECT_EQ(letter.getSignatureCount(), -10001);  // the error, marked as followed up
 }
 
+TEST_F(Tiff, FileThatIsShortenedMeanwhile) {
+    CTiff tiff(make({{stripOffset, stripLength, software}}));
+    CPieces data;
+    ASSERT_EQ(tiff.GetPage(0)->GetDataToSign(data), 0);
+    EXPECT_FALSE(data.digest(platform::HashAlg::sha256).empty());
+    std::filesystem::resize_file(path("made.tif"), 10);
+    EXPECT_TRUE(data.digest(platform::HashAlg::sha256).empty());
+    EXPECT_THROW(tiff.writeTo(path("out.tif")), std::runtime_error);
+    EXPECT_FALSE(std::filesystem::exists(path("out.tif")));
+}
+
 TEST_F(Tiff, PagesThatCannotBeSigned) {
     const Field tileOffset{324, 4, 1, "", 8}, tileLength{325, 4, 1, "", 5};
     const Field shortOffset{273, 3, 1, "", 8}, shortLength{279, 3, 1, "", 5}, farLength{279, 4, 1, "", 5'000};
