@@ -30,7 +30,8 @@ protected:
                                          "</smartcardsupport></configuration>"}};
     }
     static bool says(const Server& server, const char* words) {
-        for (int i = 0; i < 600; ++i, std::this_thread::sleep_for(50ms))
+        for (int i = 0; i < 2000;
+             ++i, std::this_thread::sleep_for(50ms))  // a card that is gone takes its time
             if (server.output().find(words) != std::string::npos) return true;
         return false;
     }
