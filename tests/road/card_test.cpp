@@ -29,9 +29,9 @@ protected:
                                          "</advancedpin><restart>1</restart></reader>" + more +
                                          "</smartcardsupport></configuration>"}};
     }
+    // A card that is gone may be missed only after a while.
     static bool says(const Server& server, const char* words) {
-        for (int i = 0; i < 2000;
-             ++i, std::this_thread::sleep_for(50ms))  // a card that is gone takes its time
+        for (int i = 0; i < 2000; ++i, std::this_thread::sleep_for(50ms))
             if (server.output().find(words) != std::string::npos) return true;
         return false;
     }
