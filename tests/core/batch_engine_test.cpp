@@ -465,9 +465,15 @@ TEST_F(BatchEngine, KodakBatchFileThatWasCutShortWaits) {
     Stepped<CKodakEngine> engine;
     Start(engine);
     WritePdfs("in/B1/", {"1"});
-    Write("in/b.xml", "<x name = \"Batch Location\" value = \"" + (m_home / "in/B1").string());  // "…2"
+    const std::string description = "name = \"Batch Location\" value = \"" + (m_home / "in/B1").string();
+    Write("in/b.xml", description);  // "…2"
     engine.Look();
+    engine.Look();
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(13213)));
     EXPECT_THAT(Files("in"), UnorderedElementsAre("B1/1.pdf", "b.xml"));
+    Write("in/b.xml", description + "\"");
+    engine.Look();
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("B1/1.pdf", "b.xml"));
 }
 
 // XML files are only moved here, text files get a signature beside them.

@@ -126,7 +126,9 @@ void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
 
     FinishInterrupted();
     Prepare();
-    std::erase_if(m_incompleteSince, [](const auto& entry) { return !platform::fileFacts(entry.first); });
+    const auto isGone = [](const auto& entry) { return !platform::fileFacts(entry.first); };
+    std::erase_if(m_incompleteSince, isGone);
+    std::erase_if(m_told, isGone);
     for (const Path& file : FilesIn(m_kind.indexInput, m_kind.indexExtension)) {
         // A batch that could not be filed to its end goes first.
         if (!goesOn() || GetState() == EngineStopped || platform::fileFacts(m_record)) return;
@@ -157,7 +159,12 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     }
     const Index read = Read(index, batch);
     const bool isInvalid = read == Index::Invalid;
-    if (read == Index::Nothing || !IsDue(batch, !isInvalid)) return;
+    if (!IsDue(batch, read == Index::Whole)) return;
+    if (read == Index::Nothing) {
+        if (!std::exchange(m_told[file], batch.indexFacts).isSameContent(batch.indexFacts))
+            Log(event::Warning, batch, CMsg::Text(13213));
+        return;
+    }
     m_incompleteSince.erase(file);
 
     if (!isInvalid && ProcessBatch(batch) != Rejected) return;

@@ -1,5 +1,7 @@
 #include "core/src/engines/kodak/KodakEngine.h"
 
+#include <algorithm>
+
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
@@ -66,10 +68,9 @@ CBatchEngine::Index CKodakEngine::Read(const platform::SourceFile& index, Batch&
     const auto content = platform::readFile(index.content(), mostBytes);
     if (!content) return Index::Nothing;
     const std::string_view description(reinterpret_cast<const char*>(content->data()), content->size());
-    // Where it was cut short, "B12" may have become "B1", which is another batch.
-    if (const size_t last = description.find_last_not_of(" \t\r\n");
-        last == description.npos || description[last] != '>')
-        return Index::Nothing;
+    // Cut short within a value, "B12" may have become "B1", which is another batch.
+    const std::string_view end = description.substr(description.rfind('\n') + 1);
+    if (std::count(end.begin(), end.end(), '"') % 2 == 1) return Index::Nothing;
     std::string name, user, location;
     const std::pair<const char*, std::string*> items[] = {
         {"Batch name", &name}, {"Output user ID", &user}, {"Batch Location", &location}};
