@@ -17,8 +17,6 @@ public:
     std::optional<Bytes> decrypt(ByteView cryptogram) const override;
 
 private:
-    void explain(CardResult) const;
-
     const std::unique_ptr<CSCM_Interface> m_card;
 };
 

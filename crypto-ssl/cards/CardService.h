@@ -22,7 +22,8 @@ public:
     virtual std::optional<Bytes> transmit(ByteView command) = 0;
     // A request to the reader itself.
     virtual std::optional<Bytes> control(uint32_t code, ByteView input) = 0;
-    virtual bool isT0() = 0;  // else T=1
+    virtual bool isT0() = 0;   // else T=1
+    virtual void useT0() = 0;  // resets the card if it speaks T=1
     // Whether the card still answers. May be called while another thread works with the card, and then waits.
     virtual bool isAlive() = 0;
     virtual std::string readerSystemName() = 0;  // by which special readers are known

@@ -13,15 +13,17 @@ CardSigning::CardSigning(CSC_Profile_Base& card, const FCardKeyEntry& key)
     : m_card(card), m_key(key), m_keyPath(normalisePath(key.keyPath)) {}
 
 CardResult CardSigning::SCSignData(HashAlg hash, ByteView digest, bool asPkcs1, Bytes& signature) {
-    PreSigning();
-    if (!m_card.channel && !InitSM(m_card, m_keyPath)) return SC_CMD_FAILED;
+    if (!prepare()) return SC_CMD_FAILED;
     return run(signingSteps(hash, digest, asPkcs1), signature);
 }
 
 CardResult CardSigning::SCDecipher(ByteView cryptogram, Bytes& plain) {
-    PreSigning();
-    if (!m_card.channel && !InitSM(m_card, m_keyPath)) return SC_CMD_FAILED;
+    if (!prepare()) return SC_CMD_FAILED;
     return run(decipheringSteps(cryptogram), plain);
+}
+
+bool CardSigning::prepare() {
+    return PreSigning() && (m_card.channel || InitSM(m_card, m_keyPath));
 }
 
 CardResult CardSigning::run(Steps steps, Bytes& result) {
@@ -50,38 +52,42 @@ CardResult CardSigning::run(Steps steps, Bytes& result) {
     return isForbidden ? SC_NOT_ALLOWED : SC_CMD_FAILED;
 }
 
-// Selects the folder of the key. Not every path leads to something that can be selected; then the card finds
-// the key by its reference.
-void CardSigning::PreSigning() {
-    const int kind = m_key.profileNumber;
+// Selects the folder of the key. False: the card would use another one.
+bool CardSigning::PreSigning() {
     unsigned how = Card::reselect;
     switch (m_card.GetCardType()) {
+        // These know a key only by the folder or application in which it lies.
+        case CardType::CardOS50:
+        case CardType::CardOS54:
+            // The folder of a signature key is selected with its PIN, which the card forgets when it is
+            // selected anew.
+            how = m_keyPath == normalisePath(m_key.pinPath) ? 0u : Card::force | Card::reselect;
+            return m_card.SelectPath(m_keyPath, how | Card::lastIsDF);
+        case CardType::CardOS60:
+        case CardType::TCOS30V2:
+        case CardType::TCOS30V3:
+        case CardType::StarCos37DGN:
+        case CardType::StarCos37DTrust:
+            return m_card.SelectPath(m_keyPath, Card::byAID);
+
+        // The others are told which key to use, and not every path leads to something that can be selected.
         case CardType::CardOS43b:
         case CardType::CardOS44:
             if (!m_card.SelectPath(m_keyPath, how)) m_card.SelectPath(m_keyPath, how | Card::force);
-            return;
+            return true;
         case CardType::SetCos441:
         case CardType::SetCos442:
         case CardType::StarCos35:
             how = 0;
             break;
-        case CardType::StarCos32:
-            break;
         case CardType::StarCos34:
             how = Card::lastIsDF;
             break;
-        case CardType::StarCos37DGN:
-        case CardType::StarCos37DTrust:
-            how = Card::byAID;
-            break;
         default:
-            if (kind == 20) return;
-            if (kind == 75 || kind == 100 || kind == 101) how |= Card::byAID;
-            // Selected with the PIN, which another selection might forget.
-            if (kind == 15) how |= m_keyPath == "3F001FFF" ? Card::byAID : Card::force | Card::lastIsDF;
-            if (kind == 16) how |= m_keyPath == "3F000101" ? Card::byAID : Card::force | Card::lastIsDF;
+            break;
     }
     m_card.SelectPath(m_keyPath, how);
+    return true;
 }
 
 void CardSigning::PostSigning() {

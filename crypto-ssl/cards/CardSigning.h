@@ -32,7 +32,8 @@ private:
     Step fileOfKey(uint8_t purpose) const;  // names the key by its file
     CardResult run(Steps, Bytes& result);
 
-    void PreSigning();
+    bool prepare();
+    bool PreSigning();
     void PostSigning();
 
     CSC_Profile_Base& m_card;

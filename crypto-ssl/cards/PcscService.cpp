@@ -79,6 +79,12 @@ public:
 
     bool isT0() override { return m_protocol == SCARD_PROTOCOL_T0; }
 
+    void useT0() override {
+        if (!isT0())
+            succeeded("SCardReconnect", ::SCardReconnect(m_card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0,
+                                                         SCARD_RESET_CARD, &m_protocol));
+    }
+
     bool isAlive() override {
         return ::SCardStatus(m_card, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr) == SCARD_S_SUCCESS;
     }

@@ -95,6 +95,7 @@ Object readPin(CASN1::Cursor element) {
     Object object = readCommon(entry);
     object.authId = Fields(entry.take()).hex(CASN1::OctetString);
     Fields pin(Fields(entry.take()).take());
+    if (pin.isNext(CASN1::Sequence)) pin = Fields(pin.take());
     pin.take(CASN1::BitString);
     pin.take(enumerated);
     for (int length = 0; length < 3; ++length) pin.take(CASN1::Integer);  // least, stored and most
@@ -134,7 +135,9 @@ std::vector<CPkcs15ExportCert> CPkcs15::ReadObjects() {
     bool skipsNext = type == CardType::SetCos441 && m_relativePaths && config().hideUnusedCerts;
     bool hasFailed = false;
 
+    // After one that can't be read, no more are.
     const auto readAll = [&](uint8_t list, Object (*read)(CASN1::Cursor), std::vector<Object>& objects) {
+        bool isThere = false;
         for (CASN1::Cursor entry(m_odf); entry && entry.identifier() >= keyList; entry.next()) {
             if (entry.identifier() != list || hasFailed) continue;
             if (list == certificateList && std::exchange(skipsNext, false)) continue;
@@ -142,15 +145,16 @@ std::vector<CPkcs15ExportCert> CPkcs15::ReadObjects() {
             const auto file = m_card.SelectPath(path) ? m_card.ReadFile() : std::nullopt;
             hasFailed = !file;
             if (file) readDirectory(*file, read, objects);
+            isThere |= file.has_value();
         }
+        return isThere;
     };
     std::vector<Object> certificates, authorities, pins, keys;
-    readAll(certificateList, readCertificate, certificates);
+    const bool hasCertificates = readAll(certificateList, readCertificate, certificates);
     readAll(usefulList, readCertificate, authorities);
     readAll(trustedList, readCertificate, authorities);
-    readAll(pinList, readPin, pins);
-    readAll(keyList, readKey, keys);
-    if (hasFailed || certificates.empty() || pins.empty() || keys.empty()) return {};
+    const bool hasPins = readAll(pinList, readPin, pins), hasKeys = readAll(keyList, readKey, keys);
+    if (!hasCertificates || !hasPins || !hasKeys) return {};
 
     const char* const folder = m_relativePaths ? "3F00" : "3F005015";
     std::vector<CPkcs15ExportCert> found;

@@ -114,7 +114,7 @@ bool CSC_Profile::IsHashAlgoSupported(int digest) const {
     };
     switch (signAlgo) {
         case RSASSA_PSS:
-            return isOneOf({77, 78, 79, 80, 81}) ? digest == sha256 : digest <= sha512;
+            return isOneOf({77, 78, 79, 80, 81}) ? digest == sha256 : digest >= 0 && digest <= sha512;
         case ECDSA:
             return !isOneOf({83, 84, 86}) || digest == sha256;
         default:

@@ -61,11 +61,14 @@ bool CReader::GetPINPADSupport(int index) const {
 std::shared_ptr<CSC_Profile> CReader::GetSCProfile(int index) const {
     if (auto shared = sharedProfile(GetReaderName(index))) return shared;
     const CardType type = GetCardType(index);
-    if (!isSupported(type)) return nullptr;
+    if (!IsCardPresent(index)) return nullptr;
     SetLogCardName(cardTypeName(type));
     WriteModuleLog(1, "card in reader ", index, " (", at(index)->name, "): ", GetATRString(index));
+    if (!isSupported(type)) return nullptr;
     auto link = m_service->connect(at(index)->name);
     if (!link) return nullptr;
+    // Its commands don't ask for the answer's data, which only T=0 brings all the same.
+    if (type == CardType::Micardo21) link->useT0();
     return std::make_shared<CSC_Profile>(std::make_unique<CSC_Profile_Base>(type, std::move(link)));
 }
 

@@ -94,10 +94,9 @@ template <class Work>
 CardResult CSCM_Interface::use(Work work) {
     if (NeedsPIN()) return SC_CMD_FAILED;
     const CardResult result = work();
-    if (m_key->singleSign) {
-        WriteModuleLog(3, "singleSign Card found. Reseting PIN status.");
-        m_pin->verified = false;
-    }
+    if (m_key->singleSign) WriteModuleLog(3, "singleSign Card found. Reseting PIN status.");
+    // Cards also forget a PIN when another of their keys is used meanwhile.
+    if (m_key->singleSign || result == SC_NOT_ALLOWED) m_pin->verified = false;
     return result;
 }
 

@@ -191,4 +191,16 @@ TEST_F(CardObject, APinIsGoodForOneSignature) {
     EXPECT_TRUE(card->commands().empty());
 }
 
+TEST_F(CardObject, ACardMayForgetThePin) {
+    reader->card = std::make_shared<lab::SignatureCard>("3B D2 18 00 81 31 FE 58 C9 04 11",
+                                                        "D-TRUST Card 4.1 M100 ECC");
+    const auto object = open();
+    ASSERT_TRUE(object->VerifyPIN(lab::SignatureCard::pin));
+    EXPECT_FALSE(object->NeedsPIN());
+    reader->card->answers["002A"] = "6982";
+    Bytes signature;
+    EXPECT_EQ(object->SignData(platform::HashAlg::sha256, Bytes(32), false, signature), SC_NOT_ALLOWED);
+    EXPECT_TRUE(object->NeedsPIN());
+}
+
 }

@@ -361,6 +361,10 @@ TEST_F(Recognition, ReadsTheDirectoriesOfCardsThatHaveSome) {
     EXPECT_TRUE(found->FindPinObject(entry.pinPath, entry.pinRef));
     EXPECT_TRUE(found->readCert(0) && found->readCert(1));
     EXPECT_EQ(found->GetCardLabel(), "SignCard single");
+    signCard->files["3F0050154401"] = Bytes(20, 0);  // no signer's certificate yet
+    found = probe(signCard);
+    ASSERT_EQ(found->entries.size(), 1u);
+    EXPECT_EQ(found->entries[0].label, "Authority");
 
     // Its application lies in the master file itself.
     const auto setCos = std::make_shared<VirtualCard>("3B9F00801FC30068104405014649534531C800900000");

@@ -40,6 +40,13 @@ TEST(CardService, ReadsACardAndNoticesWhenItIsGone) {
     EXPECT_FALSE(CReader().IsCardPresent(0));
     reader.insert(card);
     EXPECT_TRUE(CReader().GetSCProfile(0));
+
+    // Knows both protocols, and the service prefers T=1.
+    reader.insert(std::make_shared<lab::VirtualCard>(
+        "3B FF 11 00 FF 80 B1 FE 45 1F 03 00 68 D2 76 00 00 28 FF 05 1E 31 80 00 90 00 A6"));
+    const auto micardo = CReader().GetSCProfile(0);
+    ASSERT_TRUE(micardo);
+    EXPECT_TRUE(micardo->card().link()->isT0());
 }
 
 }

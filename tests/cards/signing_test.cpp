@@ -3,6 +3,7 @@
 
 #include <regex>
 
+#include "crypto-ssl/cards/CardPin.h"
 #include "crypto-ssl/cards/CardSigning.h"
 #include "tests/lab/ScriptedReader.h"
 
@@ -17,17 +18,19 @@ constexpr auto sha1 = HashAlg::sha1, sha256 = HashAlg::sha256, sha384 = HashAlg:
 
 using Commands = std::vector<std::string>;
 
-// Agrees to everything. What was selected is left out: other tests look at that.
+// Agrees to everything.
 struct PatientCard {
     explicit PatientCard(CardType type, int cardSubType = 0) {
         virtualCard->answers[""] = "AA 90 00";
         card.emplace(type, reader.connect(reader.name));
         card->cardSubType = cardSubType;
     }
-    Commands commands() const {
+    Commands commands() const { return commands(false); }
+    Commands selections() const { return commands(true); }
+    Commands commands(bool areSelections) const {
         Commands result;
         for (const std::string& command : virtualCard->commands())
-            if (command.substr(2, 2) != "A4") result.push_back(command);
+            if ((command.substr(2, 2) == "A4") == areSelections) result.push_back(command);
         return result;
     }
 
@@ -150,6 +153,45 @@ TEST(CardSigning, EachSystemHasItsCommands) {
         EXPECT_EQ(patient.commands(), filledIn(row.expected, row.hash, length));
         EXPECT_EQ(result, row.expected.empty() ? SC_CMD_FAILED : SC_OK);
         EXPECT_EQ(toHex(signature), row.expected.empty() ? "" : "AA");
+    }
+}
+
+// Selecting a folder anew makes a card forget its PIN; without its folder selected, it signs with another
+// key.
+TEST(CardSigning, AKeyIsSelectedOnlyWhenItMustBe) {
+    const struct {
+        CardType type;
+        int profileNumber;
+        const char *keyPath, *pinPath;
+        Commands afterPin, afterAnotherKey;
+    } rows[] = {
+        {CardType::CardOS50, 15, "3F001FFF", "3F001FFF", {}, {"00A4000400", "00A40104021FFF00"}},
+        {CardType::CardOS54, 16, "3F000101", "3F000101", {}, {"00A4000400", "00A4010402010100"}},
+        {CardType::CardOS60, 20, "D27600006601", "D27600006601", {}, {"00A4040406D2760000660100"}},
+        {CardType::TCOS20,
+         15,
+         "3F00DF065331",
+         "3F00DF064331",
+         {"00A40200025331FF"},
+         {"00A40000023F00FF", "00A4010002DF06FF", "00A40200025331FF"}},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(cardTypeName(row.type));
+        PatientCard patient(row.type);
+        FCardKeyEntry key;
+        key.profileNumber = row.profileNumber;
+        key.keyPath = row.keyPath;
+        key.pinPath = row.pinPath;
+        const auto selectionsToSign = [&] {
+            patient.virtualCard->forget();
+            Bytes signature;
+            CardSigning(*patient.card, key).SCSignData(sha256, Bytes(32), false, signature);
+            return patient.selections();
+        };
+        CardPin(*patient.card, row.pinPath, 0x81, "", 0).Verify("123456", false);
+        EXPECT_EQ(selectionsToSign(), row.afterPin);
+        patient.card->SCSelectMF();
+        EXPECT_EQ(selectionsToSign(), row.afterAnotherKey);
     }
 }
 

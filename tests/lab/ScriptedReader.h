@@ -37,6 +37,7 @@ private:
             return reader.control ? reader.control(code, input) : std::nullopt;
         }
         bool isT0() override { return reader.isT0; }
+        void useT0() override { reader.isT0 = true; }
         bool isAlive() override { return reader.card != nullptr; }
         std::string readerSystemName() override { return reader.name; }
 
