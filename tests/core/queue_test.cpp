@@ -17,6 +17,7 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using testing::Contains;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::StartsWith;
 
 namespace {
@@ -66,6 +67,14 @@ protected:
             std::this_thread::sleep_for(20ms);
         }
         return "nothing";
+    }
+
+    std::vector<std::string> HiddenFiles() const {
+        std::vector<std::string> found;
+        for (const auto& entry : fs::directory_iterator(m_home / "spool"))
+            if (const std::string name = entry.path().filename(); name.starts_with('.'))
+                found.push_back(name);
+        return found;
     }
 
     static inline std::optional<lab::Postgres> s_postgres;
@@ -168,8 +177,7 @@ TEST_F(Queue, EachTaskGetsItsResult) {
     m_core->Stop();
     EXPECT_EQ(Sql("SELECT statusid, starttime FROM engines"), "1|\n");
     EXPECT_FALSE(fs::exists(certificate));
-    for (const auto& entry : fs::directory_iterator(spool))
-        EXPECT_FALSE(entry.path().filename().native().starts_with('.')) << entry.path();
+    EXPECT_THAT(HiddenFiles(), IsEmpty());
 }
 
 TEST_F(Queue, SeveralServersSignEachDocumentOnceThoughOneIsPausedAndOneKilled) {
@@ -209,7 +217,11 @@ TEST_F(Queue, DocumentsOfKilledServersAreNotSignedAgain) {
         fs::copy_file(spool / name, spool / ".copy");
         ASSERT_TRUE(claim.Announce(spool / ".copy"));
         if (name[0] == 's') fs::rename(spool / ".copy", spool / name);
+        fs::remove(spool / ".copy");
     }
+    // Front ends have deleted the row of one, and the other was killed when its row said all.
+    for (const int task : {98, 99}) ASSERT_TRUE(TaskClaim(spool, task).Announce(spool / "signed.pdf"));
+    Sql("INSERT INTO tasks (id, engineid, statusid) VALUES (99, 7, 6)");
     const TaskClaim alive(spool, 3);
     Sql("UPDATE tasks SET statusid = 4 WHERE id < 3; UPDATE tasks SET statusid = 3 WHERE id = 3");
     ASSERT_NO_FATAL_FAILURE(Serve());
@@ -218,6 +230,8 @@ TEST_F(Queue, DocumentsOfKilledServersAreNotSignedAgain) {
     EXPECT_EQ(Text(spool / "signed.pdf"), "signed");
     EXPECT_EQ(SignaturesIn(spool / "unsigned.pdf"), 1);
     EXPECT_EQ(Row(3), "3\n");
+    m_core->Stop();
+    EXPECT_EQ(HiddenFiles(), std::vector<std::string>{".task-3.processing"});
 }
 
 // Two servers had read the row as ready. One was killed with it, and then the other tries to claim it.
@@ -334,14 +348,33 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
     answer(3, QueueTask::TanReceived, "9999");
     becomes(3, QueueTask::NewTanNeeded);
     EXPECT_EQ(Row(3, "remotesigntan"), "\n");
+    // A server was killed with the wish for a new one, before the service heard of it, and another after
+    // that.
+    const auto leave = [&] {
+        TaskClaim(m_home / "spool", 3);
+        answer(3, QueueTask::InWork, "");
+    };
+    leave();
+    becomes(3, QueueTask::NewTanNeeded);
     answer(3, QueueTask::NewTanWanted, "");
+    becomes(3, QueueTask::TanNeeded);
+    leave();
     becomes(3, QueueTask::TanNeeded);
     answer(3, QueueTask::TanReceived, "1234");
     becomes(3, QueueTask::Processed);
     // One TAN for all documents of a batch, and none of another one.
     becomes(10, QueueTask::TanNeeded);
     becomes(11, QueueTask::BatchWaiting);
+    // Their rows tell the result together, or not yet.
+    Sql("CREATE SEQUENCE tries; CREATE FUNCTION refuse() RETURNS trigger AS "
+        "$$ BEGIN PERFORM nextval('tries'); RAISE 'no'; END $$ LANGUAGE plpgsql;"
+        "CREATE TRIGGER refusing BEFORE UPDATE ON tasks FOR EACH ROW WHEN (NEW.id = 12) "
+        "EXECUTE FUNCTION refuse()");
     answer(10, QueueTask::TanReceived, "1234");
+    for (int i = 0; Sql("SELECT is_called FROM tries") == "f\n" && i < 300; ++i)
+        std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(Row(10) + Row(11) + Row(12), "4\n21\n21\n");
+    Sql("DROP TRIGGER refusing ON tasks; DROP FUNCTION refuse; DROP SEQUENCE tries");
     becomes(10, QueueTask::Processed);
     for (const int item : {11, 12}) becomes(item, QueueTask::BatchProcessed);
     becomes(13, QueueTask::BatchReady);

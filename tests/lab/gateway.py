@@ -116,13 +116,19 @@ def answer(request):
     if action == "GET_STATE":
         if token == "cancel":
             return reply("PROCESSSTATE", "CANCELLED")
+        if token == "tan":
+            return reply("PROCESSSTATE", "WRONG_TAN" if process in polls else "SEND_TAN")
         polls[process] = polls.get(process, 0) + 1
         if polls[process] < 2:
             return "<resulttype>PROCESSSTATE</resulttype><signprocessstate>WAITING</signprocessstate>"
         return reply("PROCESSSTATE", "FINISHED") if sign_me else reply("SIGNDATA", "FINISHED", signed)
     if action == "SEND_TAN":
-        return reply("PROCESSSTATE", "FINISHED" if text("signtan") == "1234" else "WRONG_TAN")
+        if text("signtan") == "1234":
+            return reply("PROCESSSTATE", "FINISHED")
+        polls[process] = "wrong TAN"
+        return reply("PROCESSSTATE", "WRONG_TAN")
     if action == "REQUEST_TAN":
+        polls.pop(process, None)
         return reply("PROCESSSTATE", "SEND_TAN")
     if token == "late" and process not in polls:
         polls[process] = 1

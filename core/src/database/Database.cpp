@@ -66,6 +66,11 @@ auto Connection::Use(const Work& work) {
         return work();
     } catch (...) {
         m_prepared.clear();
+        // The driver doesn't close a connection within a transaction, which would keep its rows locked.
+        if (std::exchange(m_together, false)) try {
+                m_session->rollback();
+            } catch (const std::exception&) {  // the database is away, and has done it itself
+            }
         m_session.reset();
         throw;
     }
@@ -87,6 +92,16 @@ long long Connection::Execute(const std::string& text, const std::vector<Value>&
         }
         prepared.statement->execute(true);
         return prepared.statement->get_affected_rows();
+    });
+}
+
+void Connection::Together(const std::function<void()>& work) {
+    Use([&] {
+        m_session->begin();
+        m_together = true;
+        work();
+        m_session->commit();
+        m_together = false;
     });
 }
 

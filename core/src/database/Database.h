@@ -40,6 +40,8 @@ public:
     long long Execute(const std::string& statement, const std::vector<Value>& values = {});
     void Query(const std::string& statement, const std::vector<Value>& values,
                const std::function<void(const soci::row&)>& onRow);
+    // All that `work` does to the database, or nothing when it throws.
+    void Together(const std::function<void()>& work);
 
 private:
     // Kept for the next time: preparing one takes longer than what it does.
@@ -52,9 +54,10 @@ private:
     auto Use(const Work& work);
 
     const wxString m_dsn, m_user, m_password;
-    std::mutex m_mutex;
+    std::recursive_mutex m_mutex;
     std::unique_ptr<soci::session> m_session;
     std::map<std::string, Prepared> m_prepared;
+    bool m_together = false;
 };
 
 }

@@ -13,10 +13,11 @@ namespace {
 
 // Of these two, the first goes with the other left-overs of its ending when nobody has needed it for days.
 // The second stays: without it a server that comes back later would sign the document again.
+constexpr std::string_view prefix = ".task-";
 constexpr const char *inWork = ".processing", *isSigned = ".signed";
 
 Path FileOf(const Path& folder, long long task, const char* ending) {
-    return folder / (".task-" + std::to_string(task) + ending);
+    return folder / (std::string(prefix) + std::to_string(task) + ending);
 }
 
 bool WasDeleted(int fd) {
@@ -57,6 +58,18 @@ bool TaskClaim::Exists(const Path& folder, long long task) {
     return platform::fileFacts(FileOf(folder, task, inWork)).has_value();
 }
 
+std::vector<long long> TaskClaim::SignedIn(const Path& folder) {
+    std::vector<long long> tasks;
+    std::error_code error;
+    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
+         at.increment(error)) {
+        const std::string name = at->path().filename();
+        if (name.starts_with(prefix) && name.ends_with(isSigned))
+            tasks.push_back(std::atoll(name.c_str() + prefix.size()));
+    }
+    return tasks;
+}
+
 bool TaskClaim::Announce(const Path& copy) {
     ::unlink(m_signed.c_str());
     return ::link(copy.c_str(), m_signed.c_str()) == 0;
@@ -67,7 +80,7 @@ bool TaskClaim::HasSigned(const Path& document) const {
 }
 
 void TaskClaim::GiveBack() {
-    if (m_isNew) End();
+    if (m_isNew) ::unlink(m_file.c_str());
     m_ours = false;
 }
 

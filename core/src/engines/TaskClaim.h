@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "platform/Files.h"
 
 // Says that this server works on a task: a hidden file beside the document, locked while the process lives.
@@ -14,6 +16,8 @@ public:
     ~TaskClaim();  // without End() the task counts as abandoned
 
     static bool Exists(const platform::Path& folder, long long task);
+    // The tasks that have a signed copy in this folder, as far as their rows may not tell.
+    static std::vector<long long> SignedIn(const platform::Path& folder);
     explicit operator bool() const { return m_ours; }  // false: another server is at work
 
     // Before the signed copy takes the place of the document.

@@ -120,10 +120,11 @@ int CRemoteSignProcessor::Do(Step& step) {
             step.input.signtan = step.remoteTask.tan;
             step.input.signtansalt = step.remoteTask.tanSalt;
             if (!Ask(step, &Connector::SendTAN)) return EngineUnsupported;
-            if (state == State::WrongTAN) return goOn(WrongTan);
             break;
         case CRemoteSignTaskDescriptor::WAITING_SIGN:
             if (!Ask(step, &Connector::GetProcessState)) return EngineUnsupported;
+            // A server may have ended before it could ask the signer.
+            if (state == State::SendTAN) return goOn(TanAwaited);
             break;
         case CRemoteSignTaskDescriptor::REQUEST_TAN:
             return Ask(step, &Connector::RequestTAN) ? goOn(TanAwaited) : int(EngineUnsupported);
@@ -131,6 +132,7 @@ int CRemoteSignProcessor::Do(Step& step) {
             return EngineUnsupported;
     }
     if (state == State::Finished) return Finish(step);
+    if (state == State::WrongTAN) return goOn(WrongTan);
     if (state != State::Cancelled) return goOn(RemoteWaiting);
     step.result.errorCode = Connector::Failed;
     step.result.message = CMsg::Text(13233);

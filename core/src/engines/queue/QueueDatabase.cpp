@@ -162,6 +162,16 @@ std::vector<QueueTask> QueueDatabase::Select(const std::string& order, int statu
     return tasks;
 }
 
+bool QueueDatabase::IsUnfinished(long long task) {
+    bool unfinished = false;
+    m_connection.Query("SELECT statusid FROM tasks WHERE id = :id", {task}, [&](const soci::row& row) {
+        const long long status = Integer(row, "statusid");
+        unfinished = status != QueueTask::Processed && status != QueueTask::Failed &&
+                     status != QueueTask::BatchProcessed && status != QueueTask::BatchFailed;
+    });
+    return unfinished;
+}
+
 bool QueueDatabase::UpdateDocumentStatusSave(const QueueTask& task) {
     return m_connection.Execute(
                "UPDATE tasks SET statusid = :claimed, processed = :now WHERE id = :id AND statusid = :read",

@@ -77,6 +77,9 @@ public:
     // The oldest first.
     std::vector<QueueTask> SelectBatchItems(int status);
 
+    // Whether somebody will still ask what became of a task.
+    bool IsUnfinished(long long task);
+
     // Of several servers that try, one succeeds.
     bool UpdateDocumentStatusSave(const QueueTask& task);
     void UpdateDocumentStatus(long long task, int status, int result = 0, const wxString& message = "");
@@ -84,6 +87,8 @@ public:
     void UpdateDocuStatusSetProcess(long long task, int status, const CRemoteSignTaskDescriptor& step,
                                     const SignResultDescriptor& result);
     void UpdateDocuClearTAN(long long task);
+    // All of these that `updates` makes, or none.
+    void Together(const std::function<void()>& updates) { m_connection.Together(updates); }
 
 private:
     std::vector<QueueTask> Select(const std::string& order, int status);

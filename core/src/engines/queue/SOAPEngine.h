@@ -41,6 +41,7 @@ private:
     bool DeleteSignCertFile();
 
     std::vector<QueueTask> AbandonedTasks();
+    void Tidy();
     std::optional<CTaskDescriptor> BuildTask(const QueueTask& task) const;
 
     // Where a remote service signs.
@@ -67,7 +68,7 @@ private:
 
     // The worker's.
     using Clock = std::chrono::steady_clock;
-    Clock::time_point m_lastRun{}, m_nextLookForAbandoned{};
+    Clock::time_point m_lastRun{}, m_nextLookForAbandoned{}, m_nextTidying{};
     Clock::time_point m_serviceBack{};  // until then waiting signatures are left alone
     bool m_asksForSignatures = false;
     long long m_lastAskedFor = 0;

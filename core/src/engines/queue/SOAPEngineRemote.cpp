@@ -97,7 +97,7 @@ void CSOAPEngine::SignRemotely(const QueueTask& row, CTaskDescriptor& task, Docu
         EndStep(task.document.getSourcefile(), document.result);
     }
     document.report = [this, id = row.id, step](const SignResultDescriptor& result) {
-        ReportStep(id, step, result);
+        m_database->Together([&] { ReportStep(id, step, result); });
     };
 }
 
@@ -151,19 +151,18 @@ void CSOAPEngine::SignBatch(const QueueTask& row, Document& document) {
     std::ranges::move(finished, std::back_inserter(*items));
     EndStep(row.localFilename, document.result);
     document.report = [this, id = row.id, step = row.remote, items](const SignResultDescriptor& result) {
-        const int status = ReportStep(id, step, result);
-        for (BatchItem& item : *items) {
-            if (result.result == LeftInPlace) {
-                item.claim.GiveBack();
-                continue;
-            }
-            m_database->UpdateDocumentStatus(item.id,
-                                             item.isSigned    ? int(QueueTask::BatchProcessed)
-                                             : item.errorCode ? int(QueueTask::BatchFailed)
-                                                              : BatchItemStatus(status),
-                                             item.errorCode, item.message);
-            item.claim.End();
-        }
+        const bool isDone = result.result != LeftInPlace;
+        m_database->Together([&] {
+            const int status = ReportStep(id, step, result);
+            if (!isDone) return;
+            for (const BatchItem& item : *items)
+                m_database->UpdateDocumentStatus(item.id,
+                                                 item.isSigned    ? int(QueueTask::BatchProcessed)
+                                                 : item.errorCode ? int(QueueTask::BatchFailed)
+                                                                  : BatchItemStatus(status),
+                                                 item.errorCode, item.message);
+        });
+        for (BatchItem& item : *items) isDone ? item.claim.End() : item.claim.GiveBack();
     };
 }
 

@@ -16,7 +16,8 @@ namespace {
 
 const platform::Logger logger("Quillmark.CSOAPEngine");
 
-constexpr std::chrono::seconds pauseBetweenLooks{10};
+constexpr int secondsBetweenLooks = 10;
+constexpr std::chrono::hours pauseBetweenTidying{1};
 constexpr int secondsUntilAbandoned = 600;  // more than any signature takes
 
 wxString TextOf(const Path& path) {
@@ -43,14 +44,29 @@ std::vector<QueueTask> CSOAPEngine::NextTasks(int limit) {
     std::ranges::move(m_database->SelectTasks(QueueTask::Ready, limit), std::back_inserter(tasks));
     if (Clock::now() >= m_nextLookForAbandoned)
         std::ranges::move(AbandonedTasks(), std::back_inserter(tasks));
+    if (Clock::now() >= m_nextTidying) Tidy();
     std::erase_if(tasks, [this](const QueueTask& task) { return IsUnreported(task.id); });
     return tasks;
+}
+
+// Drops what servers that were killed have left beside documents whose rows need it no more: front ends
+// delete rows whenever they like.
+void CSOAPEngine::Tidy() {
+    m_nextTidying = Clock::now() + pauseBetweenTidying;
+    for (const long long task : TaskClaim::SignedIn(m_spool)) {
+        TaskClaim claim(m_spool, task);
+        if (!claim) continue;
+        if (m_database->IsUnfinished(task))
+            claim.GiveBack();
+        else
+            claim.End();
+    }
 }
 
 std::vector<QueueTask> CSOAPEngine::AbandonedTasks() {
     std::vector<QueueTask> tasks;
     const auto now = Clock::now();
-    m_nextLookForAbandoned = now + pauseBetweenLooks;
+    m_nextLookForAbandoned = now + secondsBetweenLooks * CSOAPEngineWorker::second;
     const auto before = std::exchange(m_unclaimed, {});
     for (const int status : {QueueTask::Claimed, QueueTask::InWork})
         for (QueueTask& task : m_database->SelectTasks(status)) {
