@@ -7,12 +7,14 @@
 #include <unistd.h>
 #include <wx/app.h>
 #include <wx/init.h>
+#include <wx/xml/xml.h>
 
 #include <clocale>
 #include <cstring>
 #include <iostream>
 
 #include "apiext/src/Text.h"
+#include "apiext/src/XMLFile.h"
 #include "apiext/src/XMLTools.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
@@ -136,6 +138,11 @@ int Run(const Options& options, const sigset_t& ending) {
         const char* reason = std::strerror(errno);
         std::cerr << "QMService: cannot furnish " << options.serviceHome.string() << " from "
                   << options.appPath.string() << "/xml: " << reason << "\n";
+        return NotSigning;
+    }
+    // The core would put its defaults in the place of an operator's file.
+    if (!cordelapi::core::LoadXmlFile(config)) {
+        std::cerr << "QMService: " << config.string() << " can't be read or is no XML\n";
         return NotSigning;
     }
     ApplicationContext context("QMService", CMsg::Text(10076), fromBytes(options.serviceHome.native()));

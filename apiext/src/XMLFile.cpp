@@ -7,15 +7,20 @@
 #include <climits>
 #include <vector>
 
+#include "platform/Log.h"
+
 namespace cordelapi::core {
 
 namespace {
+
+const platform::Logger logger("cordelapi.XMLFile");
 
 // wxXmlDocument::Load takes quadratic time for many attributes or line breaks, and wx frees nested elements
 // by recursion: a small file that a document brings along could hold up or end the server.
 class TreeBuilder {
 public:
-    std::unique_ptr<wxXmlDocument> build(platform::ByteView content) {
+    // `name` is for the log.
+    std::unique_ptr<wxXmlDocument> build(platform::ByteView content, const std::string& name) {
         if (content.size() > INT_MAX) return nullptr;
         const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreate(nullptr),
                                                                                   XML_ParserFree);
@@ -26,8 +31,11 @@ public:
         XML_SetUnknownEncodingHandler(m_parser, findEncoding, nullptr);
         XML_SetDefaultHandler(m_parser, [](void*, const char*, int) {});  // entities of the file stay closed
         const auto* text = reinterpret_cast<const char*>(content.data());
-        const bool whole = XML_Parse(m_parser, text, int(content.size()), true) == XML_STATUS_OK;
-        return whole ? std::move(m_document) : nullptr;
+        if (XML_Parse(m_parser, text, int(content.size()), true) == XML_STATUS_OK)
+            return std::move(m_document);
+        logger.warn(name, ", line ", XML_GetCurrentLineNumber(m_parser), ": ",
+                    XML_ErrorString(XML_GetErrorCode(m_parser)));
+        return nullptr;
     }
 
 private:
@@ -112,11 +120,11 @@ private:
 
 std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file, size_t limit) {
     const auto content = platform::readFile(file, limit);
-    return content ? ParseXml(*content) : nullptr;
+    return content ? TreeBuilder().build(*content, file.native()) : nullptr;
 }
 
 std::unique_ptr<wxXmlDocument> ParseXml(platform::ByteView xml) {
-    return TreeBuilder().build(xml);
+    return TreeBuilder().build(xml, "XML");
 }
 
 }

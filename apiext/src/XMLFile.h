@@ -8,8 +8,8 @@ class wxXmlDocument;
 
 namespace cordelapi::core {
 
-// Reads a whole file. Null when it is missing, larger than the limit or no XML; what is wrong with it is for
-// the caller to report.
+// Reads a whole file. Null when it is missing, larger than the limit or no XML; the log says where XML
+// breaks.
 std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file, size_t limit = SIZE_MAX);
 std::unique_ptr<wxXmlDocument> ParseXml(platform::ByteView xml);
 

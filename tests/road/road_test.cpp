@@ -355,6 +355,17 @@ const std::pair<std::string, std::string> keyFromFile{"WINDOWS_CERTSTORE", "PKCS
 
 }
 
+TEST(Road, ConfigurationWithATypingErrorStaysAsItIs) {
+    const std::pair<std::string, std::string> typo{"</session>", "</sesion>"};
+    Server server({typo});
+    const platform::Bytes typed = lab::readFile(server.path("config.xml"));
+    server.start();
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "mismatched tag")));
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "can't be read or is no XML")));
+    server.stop(SIGTERM);
+    EXPECT_EQ(lab::readFile(server.path("config.xml")), typed);
+}
+
 TEST(Road, KeyFileSignsEveryKindOfDocument) {
     lab::Lab& lab = lab::get();
     const fs::path authorities = lab.file("authorities");
