@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -53,6 +54,8 @@ public:
     }
     const ObjectMap& GetObjects() const { return m_objects; }
 
+    // An array that stands in the entry or in an object that the entry names.
+    std::string ReadArray(const CPdfObj& obj, std::string_view key) const;
     // Top-level entry, or at any depth; nothing for a null object.
     static std::optional<CPdfDictEntry> ReadDictionaryEntry(const CPdfObj* obj, std::string_view key);
     static std::optional<CPdfDictEntry> ReadDictionaryEntryWithInDict(const CPdfObj* obj,
@@ -186,8 +189,12 @@ public:
         int page = 0;               // from 1, 0 unknown
     };
     std::optional<SignaturePosition> GetSignaturePositions(int index);
-    // Names of all signature fields, signed or not, as their strings stand in the file.
+    // Names of all signature fields that don't lie below others, signed or not, as their strings stand in the
+    // file.
     std::vector<std::string> create_vectorlist_of_signatures() const;
+    // Names of all fields as plain texts; empty without a form.
+    std::set<std::string> GetFieldNames() const;
+    // The signature's field.
     CPdfObj* GetPdfObjBySigIndex(int index);
     void check_lockstate();
     // A signature forbids any change.
@@ -214,6 +221,14 @@ public:
 
 private:
     // PdfSignatures.cpp
+    struct Signature {
+        CPdfObj* field;
+        const CPdfObj* dictionary;        // null when it is damaged
+        std::unique_ptr<CPdfObj> direct;  // the dictionary, when it stands in the field
+    };
+    std::map<int, CPdfObj*> GetSignatureFields() const;
+    const std::vector<Signature>& GetSignatures();
+    const CPdfObj* GetSignatureDictionary(int index);
     int ReadSignatureValue(int index, std::string& bytes);
 
     // PdfReader.cpp
@@ -254,7 +269,7 @@ private:
     CPdfTrailer m_lastTrailer;
     CPdfTrailer m_newTrailer;
     CByteStream m_stream;
-    std::optional<std::vector<CPdfObj*>> m_signatures;  // their widgets, once counted
+    std::optional<std::vector<Signature>> m_signatures;  // once counted
     std::map<platform::HashAlg, std::vector<platform::Bytes>> m_signedDigests;
     std::optional<std::unordered_map<int, int>> m_pageNumbers;  // of the page objects, once counted
     int m_objNum = 0;

@@ -11,14 +11,13 @@
 
 namespace {
 const platform::Logger logger("CordelPDF.CPdf");
+}
 
-// An array that stands in the entry or in an object that the entry names.
-std::string arrayValue(const CPdf& pdf, const CPdfObj& obj, std::string_view key) {
+std::string CPdf::ReadArray(const CPdfObj& obj, std::string_view key) const {
     const auto entry = obj.ReadDictionaryEntry(key);
     if (!entry) return {};
-    const CPdfObj* referenced = pdf.GetReferencedObj(entry->value);
+    const CPdfObj* referenced = GetReferencedObj(entry->value);
     return referenced ? referenced->GetArrayContent().value_or("") : entry->value;
-}
 }
 
 // All pages below a /Pages object, in their order.
@@ -27,7 +26,7 @@ std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
     std::vector<numbers::Reference> open;
     std::set<int> seen;
     const auto openKids = [&](const CPdfObj& node) {
-        const auto kids = numbers::references(arrayValue(*this, node, "/Kids"));
+        const auto kids = numbers::references(ReadArray(node, "/Kids"));
         open.insert(open.end(), kids.rbegin(), kids.rend());
     };
     if (pages) {
@@ -64,11 +63,11 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
     for (const CPdfObj* node = page.obj;
          node && seen.insert(node).second && !(hasBox && hasCropBox && hasRotation);) {
         std::array<int, 4> box{};
-        if (!hasBox && numbers::array(arrayValue(*this, *node, "/MediaBox"), box) == box.size()) {
+        if (!hasBox && numbers::array(ReadArray(*node, "/MediaBox"), box) == box.size()) {
             page.mediaBox = box;
             hasBox = true;
         }
-        if (!hasCropBox && numbers::array(arrayValue(*this, *node, "/CropBox"), box) == box.size()) {
+        if (!hasCropBox && numbers::array(ReadArray(*node, "/CropBox"), box) == box.size()) {
             page.cropBox = box;
             hasCropBox = true;
         }
@@ -94,7 +93,7 @@ std::optional<std::string> CPdf::ReadPageContent(const CPdfObj& page) const {
     const CPdfObj* single = GetEntryObj(&page, "/Contents");
     if (single && !single->GetStreamData().empty()) return ReadStream(*single);
     std::string content;
-    for (const auto& id : numbers::references(arrayValue(*this, page, "/Contents"))) {
+    for (const auto& id : numbers::references(ReadArray(page, "/Contents"))) {
         const CPdfObj* part = get_pdf_obj_from_map(id.objNum);
         const auto data = part ? ReadStream(*part) : std::nullopt;
         if (!data) return std::nullopt;

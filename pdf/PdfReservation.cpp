@@ -102,8 +102,11 @@ int CPdfReservation::ChooseName() {
         logger.error("two signature fields have the same name");
         return PdfError::sameFieldNames;
     }
-    do m_fieldName = concat("(Unterschrift", ++number, ")");
-    while (std::ranges::binary_search(names, m_fieldName));
+    const std::set<std::string> taken = m_pdf.GetFieldNames();
+    std::string name;
+    do name = concat("Unterschrift", ++number);
+    while (taken.contains(name));
+    m_fieldName = concat("(", name, ")");
     return 0;
 }
 

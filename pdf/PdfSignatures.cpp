@@ -9,7 +9,7 @@
 #include "platform/Log.h"
 #include "platform/PrefixDigests.h"
 
-// The signatures that a document carries: a signature is a widget that is a signature field with a value.
+// The signatures that a document carries: a signature is the value of a signature field.
 
 namespace {
 const platform::Logger logger("CordelPDF.CPdf");
@@ -21,12 +21,12 @@ constexpr std::string_view fieldKeys[] = {"/Reason",    "/Location",  "/M",     
                                           "/SubFilter", "/ByteRange", "/Contents",   "/FT",   "/Cert",
                                           "/Type",      "/R",         "/ContactInfo"};
 
-bool contains(const std::optional<CPdfDictEntry>& entry, std::string_view text) {
-    return entry && entry->value.find(text) != std::string::npos;
-}
-
-bool isSignatureField(const CPdfObj& obj) {
-    return contains(obj.ReadDictionaryEntry("/FT"), "/Sig");
+// What an object holds between its header and "endobj".
+std::string_view body(const CPdfObj& obj) {
+    const std::string_view text = obj.GetContent();
+    const size_t header = text.find("obj"), end = text.rfind("endobj");
+    if (header == text.npos || end == text.npos || end < header + 3) return {};
+    return CPdfHelper::Trim(text.substr(header + 3, end - header - 3));
 }
 
 // The text that a string stands for; other values stay as they are.
@@ -73,30 +73,86 @@ std::string stringBytes(std::string_view text) {
 }
 }
 
-int CPdf::PdfGetNumSignatures() {
-    // One count serves all lookups until an object is added or replaced.
-    if (m_signatures) return static_cast<int>(m_signatures->size());
-    m_signatures.emplace();
+// By their numbers, signed or not. A field may be its own widget, have widgets of its own below it, or none.
+std::map<int, CPdfObj*> CPdf::GetSignatureFields() const {
+    std::map<int, CPdfObj*> fields;
+    std::vector<CPdfObj*> open;
     for (const auto& [objNum, obj] : m_objects) {
-        if (!contains(obj->ReadDictionaryEntry("/Subtype"), "/Widget") || !isSignatureField(*obj)) continue;
-        if (!obj->ReadDictionaryEntry("/V")) continue;
-        logger.debug("signature in object ", objNum);
-        m_signatures->push_back(obj.get());
+        const auto type = obj->ReadDictionaryEntry("/FT");
+        if (!type || type->value.find("/Sig") == std::string::npos) continue;
+        fields.emplace(objNum, obj.get());
+        open.push_back(obj.get());
     }
-    return static_cast<int>(m_signatures->size());
+    // What stands below has the type from above. Without a name it is a place where the field is shown,
+    // though some programs put the signature there.
+    std::set<int> seen;
+    while (!open.empty()) {
+        const CPdfObj* parent = open.back();
+        open.pop_back();
+        const std::string array = ReadArray(*parent, "/Kids");
+        if (!Spend(array.size())) break;  // thousands of fields could name one large array
+        const auto kids = numbers::references(array);
+        const bool isSigned = !kids.empty() && parent->ReadDictionaryEntry("/V");
+        for (const auto& id : kids) {
+            CPdfObj* kid = get_pdf_obj_from_map(id.objNum);
+            if (!kid || !seen.insert(id.objNum).second) continue;
+            if (isSigned && !kid->ReadDictionaryEntry("/T")) {
+                fields.erase(id.objNum);
+            } else if (fields.emplace(id.objNum, kid).second) {
+                open.push_back(kid);
+            }
+        }
+    }
+    return fields;
+}
+
+const std::vector<CPdf::Signature>& CPdf::GetSignatures() {
+    // One count serves all lookups until an object is added or replaced.
+    if (m_signatures) return *m_signatures;
+    m_signatures.emplace();
+    for (const auto& [objNum, field] : GetSignatureFields()) {
+        const auto value = field->ReadDictionaryEntry("/V");
+        if (!value) continue;
+        const bool isDirect = value->value.starts_with("<<");
+        const auto id = numbers::reference(value->value);
+        if (!isDirect && !(id && IsListed(id->objNum))) continue;  // as good as null
+        logger.debug("signature in object ", objNum);
+        Signature signature{field, GetReferencedObj(value->value), nullptr};
+        if (isDirect) {
+            const size_t length = value->value.size();
+            signature.direct = std::make_unique<CPdfObj>(objNum, 0, field->GetFromPos(), field->GetToPos());
+            signature.direct->SetIsCompressed(field->GetIsCompressed());
+            signature.direct->SetContentView(field->GetContent().substr(value->valueEnd - length, length));
+            signature.dictionary = signature.direct.get();
+        }
+        m_signatures->push_back(std::move(signature));
+    }
+    return *m_signatures;
+}
+
+int CPdf::PdfGetNumSignatures() {
+    return static_cast<int>(GetSignatures().size());
 }
 
 CPdfObj* CPdf::GetPdfObjBySigIndex(int index) {
-    return index >= 0 && index < PdfGetNumSignatures() ? (*m_signatures)[index] : nullptr;
+    return index >= 0 && index < PdfGetNumSignatures() ? GetSignatures()[index].field : nullptr;
+}
+
+const CPdfObj* CPdf::GetSignatureDictionary(int index) {
+    return index >= 0 && index < PdfGetNumSignatures() ? GetSignatures()[index].dictionary : nullptr;
 }
 
 int CPdf::GetSignatureField(int index, SignatureField field, std::string& value) {
     value.clear();
-    const CPdfObj* signature = GetEntryObj(GetPdfObjBySigIndex(index), "/V");
+    const CPdfObj* signature = GetSignatureDictionary(index);
     if (!signature) return PdfError::noSuchSignature;
     if (!Spend(signature->GetContentLen())) return PdfError::damaged;
     auto entry = signature->ReadDictionaryEntry(fieldKeys[field - 1]);
     if (!entry) return 0;
+    if (const CPdfObj* holder = GetReferencedObj(entry->value)) {
+        if (!Spend(holder->GetContentLen())) return PdfError::damaged;
+        entry->value = body(*holder);
+    }
     switch (field) {
         case CONTENTS:
             value = CPdfHelper::StripBrackets(entry->value, '<', '>');
@@ -160,7 +216,7 @@ int CPdf::ReadSignatureValue(int index, std::string& bytes) {
     const char* end = ranges[1].data();
     if (begin >= end) return 0;
     const std::string_view gap(begin, end);
-    const CPdfObj* signature = GetEntryObj(GetPdfObjBySigIndex(index), "/V");
+    const CPdfObj* signature = GetSignatureDictionary(index);
     const auto isOwn = [&](const char* byte) {
         return signature && !signature->GetIsCompressed() &&
                byte - m_content.data() >= signature->GetFromPos() &&
@@ -216,6 +272,11 @@ int CPdf::GetSignaturePKCS7(int index, std::string& der) {
 std::optional<CPdf::SignaturePosition> CPdf::GetSignaturePositions(int index) {
     const CPdfObj* widget = GetPdfObjBySigIndex(index);
     if (!widget) return std::nullopt;
+    if (!widget->ReadDictionaryEntry("/Rect")) {
+        const auto kids = numbers::references(ReadArray(*widget, "/Kids"));
+        const CPdfObj* kid = kids.empty() ? nullptr : get_pdf_obj_from_map(kids[0].objNum);
+        if (kid) widget = kid;
+    }
     SignaturePosition position;
     if (const auto rect = widget->ReadDictionaryEntry("/Rect")) numbers::array(rect->value, position.rect);
     const auto page = widget->ReadDictionaryEntry("/P");
@@ -227,16 +288,25 @@ std::optional<CPdf::SignaturePosition> CPdf::GetSignaturePositions(int index) {
 
 std::vector<std::string> CPdf::create_vectorlist_of_signatures() const {
     std::vector<std::string> names;
+    for (const auto& [objNum, field] : GetSignatureFields()) {
+        // Below different fields the same name may come again.
+        if (field->ReadDictionaryEntry("/Parent")) continue;
+        if (auto name = field->ReadDictionaryEntry("/T")) names.push_back(std::move(name->value));
+    }
+    return names;
+}
+
+std::set<std::string> CPdf::GetFieldNames() const {
+    std::set<std::string> names;
+    if (!ReadDictionaryEntry(GetCatalog(), "/AcroForm")) return names;
     for (const auto& [objNum, obj] : m_objects) {
-        if (!isSignatureField(*obj)) continue;
-        if (auto name = obj->ReadDictionaryEntry("/T")) names.push_back(std::move(name->value));
+        if (const auto name = obj->ReadDictionaryEntry("/T")) names.insert(textValue(name->value));
     }
     return names;
 }
 
 void CPdf::check_lockstate() {
     m_locked = false;
-    if (PdfGetNumSignatures() == 0) return;
     // These dictionaries may stand in their parents or be objects of their own.
     const auto read = [this](std::string_view text, std::string_view key) {
         auto entry = CPdfObj::ReadDictionaryEntry2(text, key);
@@ -254,15 +324,16 @@ void CPdf::check_lockstate() {
                : method == "/FieldMDP" ? read(params, "/Action") == "/All"
                                        : false;
     };
-    for (const auto& [objNum, field] : m_objects) {
-        if (!isSignatureField(*field) || !field->ReadDictionaryEntry("/V")) continue;
-        const std::string references = read(read(field->GetContent(), "/V"), "/Reference");
+    for (const Signature& signature : GetSignatures()) {
+        const CPdfObj* dictionary = signature.dictionary;
+        if (!dictionary || !Spend(dictionary->GetContentLen())) continue;
+        const std::string references = read(dictionary->GetContent(), "/Reference");
         m_locked |= std::ranges::any_of(dictionaries(references), forbidsChanges);
         for (const auto& id : numbers::references(references)) {
             const CPdfObj* reference = get_pdf_obj_from_map(id.objNum);
             m_locked |= reference && forbidsChanges(reference->GetContent());
         }
-        m_locked |= read(read(field->GetContent(), "/Lock"), "/Action") == "/All";
+        m_locked |= read(read(signature.field->GetContent(), "/Lock"), "/Action") == "/All";
     }
     logger.debug(m_locked ? "a signature locks the document" : "the document is not locked");
 }

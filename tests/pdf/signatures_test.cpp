@@ -69,6 +69,35 @@ TEST(PdfSignatures, CountsSignedWidgetsAndReadsTheirEntries) {
     EXPECT_FALSE(pdf.GetSignaturePositions(2));
 }
 
+TEST(PdfSignatures, FindsFieldsAndValuesWhereverTheyStand) {
+    const std::string value = "<</Type/Sig/Reason(x)>>",
+                      widget = "<</Subtype/Widget/Parent 3 0 R/Rect[1 2 3 4]";
+    const std::pair<const char*, std::vector<std::string>> cases[] = {
+        {"no widget", {"<</FT/Sig/T(a)/V 5 0 R>>", page, value}},
+        {"value in the field", {"<</FT/Sig/T(a)/V" + value + ">>", page}},
+        {"value above its widget", {"<</FT/Sig/T(a)/Kids[6 0 R]/V 5 0 R>>", page, value, widget + ">>"}},
+        {"value in both",
+         {"<</FT/Sig/T(a)/Kids[6 0 R]/V 5 0 R>>", page, value, widget + "/FT/Sig/V 5 0 R>>"}},
+        {"value in the widget", {"<</FT/Sig/T(a)/Kids[6 0 R]>>", page, value, widget + "/V 5 0 R>>"}},
+        {"type from above",
+         {"<</FT/Sig/T(a)/Kids 7 0 R>>", page, value, widget + "/T(b)/V 5 0 R>>", "[6 0 R]"}},
+        {"text of its own", {"<</FT/Sig/T(a)/V 5 0 R>>", page, "<</Reason 6 0 R>>", "(x)"}},
+    };
+    for (const auto& [name, objects] : cases) {
+        SCOPED_TRACE(name);
+        CPdf pdf;
+        ASSERT_EQ(open(pdf, objects).PdfGetNumSignatures(), 1);
+        std::string reason;
+        EXPECT_EQ(pdf.GetSignatureField(0, CPdf::REASON, reason), 0);
+        EXPECT_EQ(reason, "x");
+        EXPECT_EQ(pdf.GetSignaturePositions(0)->rect[3], objects.size() > 3 && objects[3] != "(x)" ? 4 : 0);
+    }
+    for (const char* unsignedField : {"<</FT/Sig/V null>>", "<</FT/Sig/V 99 0 R>>"}) {
+        CPdf pdf;
+        EXPECT_EQ(open(pdf, {unsignedField, page}).PdfGetNumSignatures(), 0) << unsignedField;
+    }
+}
+
 TEST(PdfSignatures, ReadsTheSignatureValue) {
     struct Case {
         const char* contents;

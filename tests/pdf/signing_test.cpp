@@ -184,6 +184,13 @@ TEST_F(PdfSigning, JoinsWhatTheDocumentHas) {
          {catalog, pages, pageWith("[<</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(null and void)>>]")},
          {"(null and void)>> 9 0 R]"}},
         {"list that is missing", {catalog, pages, pageWith("99 0 R")}, {"/Annots 12 0 R"}},
+        {"fields of the same name, and of the next signature's",
+         {catalogWith("/AcroForm<</Fields[4 0 R 5 0 R 6 0 R]>>"), pages, pageWith("[]"),
+          "<</T(a)/Kids[7 0 R]>>", "<</T(b)/Kids[8 0 R]>>",
+          "<</FT/Tx/T<FEFF0055006E00740065007200730063006800"
+          "72006900660074 0031>>>",
+          "<</FT/Sig/T(c)/Parent 4 0 R>>", "<</FT/Sig/T(c)/Parent 5 0 R>>"},
+         {"/T (Unterschrift2)"}},
         {"metadata and action",
          {catalogWith("/Metadata 4 0 R/OpenAction[3 0 R/Fit]"), pages, page,
           concat("<</Type/Metadata/Subtype/XML/Length ", xmp.size(), ">>\nstream\n", xmp, "\nendstream")},
