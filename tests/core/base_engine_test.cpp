@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "apiext/src/CertRaw.h"
+#include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
@@ -405,4 +406,29 @@ TEST_F(BaseEngine, VisibleSignaturesAreSeen) {
     Settings(*m_core).AddPosition(position);
     ASSERT_EQ(m_engine.Initialize(m_core.get()), EngineSuccess);
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10209)));
+}
+
+// It is signed all the same, without a time stamp, and the log must not claim one.
+TEST_F(BaseEngine, SignatureThatDoesNotFitOnThePageIsInvisible) {
+    lab::writeFile(m_home / "wide.xml",
+                   platform::bytesOf(R"(<signatureappearance width="5000" height="60"/>)"));
+    Settings(*m_core).GetPositions().front().setDefinition(Path("wide.xml"));
+    Settings(*m_core).GetPDFSignatureAttributes()->SetContact("help desk");
+    m_modes->SetPDFMode(Modes::PDF_VISIBLE_TIMESTAMP_SIG);
+    ASSERT_EQ(Start(), EngineSuccess);
+    ASSERT_EQ(Sign("a.pdf", lab::onePagePdf("page")), EngineSuccess);
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/a.pdf"));
+    EXPECT_THAT(Text("out/a.pdf"), testing::HasSubstr("/ContactInfo (help desk)"));
+    const auto events = m_events.Take();
+    EXPECT_THAT(events, Contains(CMsg::Text(10364)));
+    EXPECT_TRUE(events.back().StartsWith(CMsg::Text(10302).BeforeFirst('%'))) << events.back();
+}
+
+TEST_F(BaseEngine, UsesNoProxyThatWasSwitchedOff) {
+    auto* proxy = Settings(*m_core).GetProxySetting();
+    for (const bool on : {true, false}) {
+        proxy->setActivated(on);
+        ASSERT_EQ(Start(), EngineSuccess);
+        EXPECT_EQ(m_core->GetSignatureProvider()->IsProxyActivated(), on);
+    }
 }

@@ -198,6 +198,8 @@ TEST_F(Core, ServiceSpeaksTheLanguageOfItsConfiguration) {
     StartApp("<language>POLISH</language>");
     EXPECT_EQ(CMsg::m_iLanguage, 0);
     EXPECT_EQ(m_context->GetLanguage(), "PL");
+    m_core->LoadConfig(true);  // as operators do
+    EXPECT_EQ(CMsg::m_iLanguage, 0);
     EXPECT_THAT(m_events.Take(), Not(Contains(CMsg::Format(10369, "resources/ERRORCODES-PL.xml"))));
     StartApp("<language>GERMAN</language>");
     EXPECT_EQ(CMsg::m_iLanguage, 1);

@@ -28,7 +28,7 @@ wxString below(const wxString& folder, const char* name) {
 CConfiguration::CConfiguration(ApplicationContext* context)
     : CConfiguration(context, context->GetConfigfile()) {
     platform::LogScope scope(logger, "CConfiguration::CConfiguration");
-    if (!Restore()) createDefault();
+    if (!Restore()) CreateDefaultCfg();
 }
 
 std::shared_ptr<CConfiguration> CConfiguration::Read(ApplicationContext* context) {
@@ -53,8 +53,8 @@ bool CConfiguration::Store() {
     return WriteConfiguration(m_file, *this);
 }
 
-void CConfiguration::createDefault() {
-    applyDefaults();
+void CConfiguration::CreateDefaultCfg() {
+    InitializeDefaultValues();
 
     const platform::Path file = pathOf(m_file);
     std::error_code ignored;
@@ -74,7 +74,7 @@ void CConfiguration::createDefault() {
     Store();
 }
 
-void CConfiguration::applyDefaults() {
+void CConfiguration::InitializeDefaultValues() {
     const wxString home = m_context->GetApplicationHome();
     SetMinimizeToTray(true);
     SetCSPMode(VORLUND_CSP);

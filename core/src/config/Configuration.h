@@ -164,8 +164,8 @@ public:
 
 private:
     CConfiguration(ApplicationContext* context, const wxString& file) : m_context(context), m_file(file) {}
-    void createDefault();
-    void applyDefaults();
+    void CreateDefaultCfg();
+    void InitializeDefaultValues();
     void addShippedConsole();
 
     ApplicationContext* m_context;

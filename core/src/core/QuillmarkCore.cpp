@@ -131,7 +131,9 @@ void QuillmarkCore::LoadConfig(bool reload) {
             GetConfig() ? CConfiguration::Read(m_context) : std::make_shared<CConfiguration>(m_context);
         if (fresh) {
             m_config = fresh;
-            CMsg::m_iLanguage = fresh->GetLanguage() != CConfiguration::ENGLISH;
+            // As when a service started: there is no Polish text.
+            CMsg::m_iLanguage = fresh->GetLanguage() != CConfiguration::ENGLISH &&
+                                !(m_callerIsService && fresh->GetLanguage() == CConfiguration::POLISH);
         } else {
             LogEvent(event::Error, event::BaseApplication, m_context->GetConfigfile(), CMsg::Text(10219));
         }
@@ -159,6 +161,12 @@ bool QuillmarkCore::UpdateConfig(std::shared_ptr<const CConfiguration> config, b
         InitCSP();
     }
     return !store || SaveConfig();
+}
+
+void QuillmarkCore::SetPacePINCache(const Quillmark::Configuration::CPacePINCache& cache) {
+    const auto changed = std::make_shared<CConfiguration>(*GetConfig());
+    *changed->GetCSPModuleDescriptor()->GetPacePINCache() = cache;
+    m_config = changed;
 }
 
 bool QuillmarkCore::SaveConfig() {
@@ -231,10 +239,10 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
 
     unsigned title = 0;
     if (certificate) {
-        WriteSignCertInfoFile(certificate->getValidTo());
+        writeSignCertInfoFile(certificate->getValidTo());
         title = certificate->isQualified() ? 10293 : 10295;
     } else if (remoteCert) {
-        WriteSignCertInfoFile(remoteCert->validto);
+        writeSignCertInfoFile(remoteCert->validto);
         title = remoteCert->IsQualified() ? 10293 : 10295;
     }
     if (m_timestampInstance) title = 10390;

@@ -19,6 +19,7 @@ class ISignatureEngine;
 class SignResultDescriptor;
 namespace Quillmark::Configuration {
 class CConfiguration;
+class CPacePINCache;
 }
 namespace cordelapi::core {
 class CAlgorithmSuitability;
@@ -53,6 +54,8 @@ public:
     void LoadConfig(bool reload);
     // To change a setting: copy the configuration, change the copy and hand it in.
     bool UpdateConfig(std::shared_ptr<const Quillmark::Configuration::CConfiguration> config, bool store);
+    // Does not touch the key source: the card that these access numbers are for may be in use.
+    void SetPacePINCache(const Quillmark::Configuration::CPacePINCache& cache);
     bool SaveConfig();
     std::shared_ptr<const Quillmark::Configuration::CConfiguration> GetConfig() const { return m_config; }
     ApplicationContext* GetAppContext() const { return m_context; }
@@ -161,7 +164,6 @@ private:
     int StartEngine(bool silent, const wxString& pin);
     void StopEngine();
     void CopySessionConstraint();
-    bool WriteConfig();
     void ApplyLanguage();
     void InitLoggers();
     void InitProvider();
@@ -176,7 +178,7 @@ private:
     void AutostartRemote();
     void AutostartLocal();
     void LogDigestAlgoInfos(bool qualified, bool signatureCert, bool sealCert);
-    void WriteSignCertInfoFile(const wxDateTime& validTo);
+    void writeSignCertInfoFile(const wxDateTime& validTo);
 
     ApplicationContext* const m_context;  // the host's
     std::atomic<int> m_status = Constructed;

@@ -44,13 +44,12 @@ wxString QuillmarkCore::StartPacePINInput(int pinLength) {
     const auto config = GetConfig();
     const auto* card = config->GetCSPModuleDescriptor();
     const auto certificate = GetCertificate();
-    CPINEnterItem item(card->GetReaderId(), card->GetName(), card->GetPacePINCache()->isSavePIN(),
-                       certificate.get());
+    auto cache = *card->GetPacePINCache();
+    CPINEnterItem item(card->GetReaderId(), card->GetName(), cache.isSavePIN(), certificate.get());
     item.setPINLen(pinLength);
     if (!m_view->OpenPacePINEnterDialog(&item)) return {};
-    const auto changed = std::make_shared<CConfiguration>(*config);
-    changed->GetCSPModuleDescriptor()->GetPacePINCache()->setSavePIN(item.isSaveToConfig());
-    m_config = changed;
+    cache.setSavePIN(item.isSaveToConfig());
+    SetPacePINCache(cache);
     return item.getPIN();
 }
 

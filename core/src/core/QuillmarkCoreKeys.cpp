@@ -305,7 +305,7 @@ void QuillmarkCore::LogDigestAlgoInfos(bool qualified, bool signatureCert, bool 
 }
 
 // For monitors that warn before the certificate runs out.
-void QuillmarkCore::WriteSignCertInfoFile(const wxDateTime& validTo) {
+void QuillmarkCore::writeSignCertInfoFile(const wxDateTime& validTo) {
     const wxString file = GetConfig()->GetSignCertInfoFile();
     if (file.empty()) return;
     platform::writeFile(cordelapi::text::path(file),

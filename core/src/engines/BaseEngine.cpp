@@ -71,7 +71,7 @@ int CBaseEngine::Start(bool silent, const wxString& pin) {
 bool CBaseEngine::ConfigureProvider() {
     const auto* modes = m_config->GetSignatureMode();
     const auto* pdf = m_config->GetPDFSignatureAttributes();
-    if (m_config->GetProxySetting()->isActivated()) m_provider->SetProxySettings(m_config->GetProxySetting());
+    m_provider->SetProxySettings(m_config->GetProxySetting());  // also ends the use of an earlier one
 
     const wxString issuers = modes->IsAddCertChainToSignature() ? modes->GetSSLCAPath() : wxString();
     const bool addChain = !issuers.empty() && wxFileName::DirExists(issuers);
@@ -182,14 +182,14 @@ void CBaseEngine::LimitSession() {
     }
 }
 
-bool CBaseEngine::IsSessionOver() const {
+bool CBaseEngine::CheckSessionConstraint() const {
     switch (m_limitMode) {
         case CSignatureSessionConstraint::DOCUMENT_COUNT:
-            return m_processed >= m_limit;
+            return m_processed < m_limit;
         case CSignatureSessionConstraint::TIMESPAN:
-            return wxDateTime::Now() > m_sessionEnd;
+            return wxDateTime::Now() <= m_sessionEnd;
         default:
-            return false;
+            return true;
     }
 }
 

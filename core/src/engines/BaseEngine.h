@@ -71,7 +71,7 @@ public:
     int SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* result);
     // Null unless the server signs remotely.
     IRemoteSignConnector* GetRemoteSignConnector() const;
-    bool NeedsTANTransmition() const;
+    bool NeedsTANTransmission() const;
 
     int GetState() override { return m_state; }
     int GetTotalProcessed() override { return m_processed; }
@@ -142,7 +142,7 @@ private:
     FSmartCardInfos DescribeCard();
     void LogNoSession();
     void LimitSession();
-    bool IsSessionOver() const;
+    bool CheckSessionConstraint() const;  // false: the session has reached its limit
 
     void PrepareDescriptors();
     Kind KindOf(const CTaskDescriptor& task) const;
@@ -157,7 +157,7 @@ private:
     Outcome PlaceDocument(StagedDocument& staged, SignResultDescriptor& result);
     void TidyOnce(const platform::Path& folder);
     std::optional<Outcome> TryAgain(const wxString& source, const platform::Path& copy,
-                                    const cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
+                                    cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
                                     cordelapi::core::CSignatureStatus& status);
     bool ConvertImage(CTaskDescriptor& task);
     Outcome PassUnsigned(const TaskDocumentDescriptor& document, int mode);
@@ -170,7 +170,7 @@ private:
     void ReopenSession();
     bool WaitWhileRunning(int seconds) const;
 
-    RemoteSignDocument RemoteDocument(const CTaskDescriptor& task, bool isFirst);
+    RemoteSignDocument PrepareRemoteDocument(const CTaskDescriptor& task, bool isFirst);
     Outcome RemoteFailure(const wxString& source, SignResultDescriptor& result);
     static Outcome FetchAgain(SignResultDescriptor& result);
     Outcome PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,

@@ -38,6 +38,8 @@ public:
         const wxString entered = m_core.StartPacePINInput(Card::GetSmartCardPACEPinLen(&m_card));
         if (entered.empty()) return {};
         Log(event::Info, CMsg::Format(10607, serial, hidden));
+        // What the operator has chosen in that dialog.
+        m_cache.setSavePIN(m_core.GetConfig()->GetCSPModuleDescriptor()->GetPacePINCache()->isSavePIN());
         if (m_cache.isSavePIN() && m_cache.appendPacePIN(serial, entered)) {
             Log(event::Info, CMsg::Format(10611, hidden, serial));
             m_stored = true;
@@ -117,9 +119,8 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
     auto session = m_provider->OpenSignSessionSilent(m_certificate.get(), cardPin, pace);
     if (onReader) m_core->EndPINInputOnReader();
     if (accessNumber.WasStored() && session->isSessionOpen()) {
-        auto config = std::make_shared<Quillmark::Configuration::CConfiguration>(*m_core->GetConfig());
-        *config->GetCSPModuleDescriptor()->GetPacePINCache() = *settings.GetPacePINCache();
-        m_core->UpdateConfig(std::move(config), true);
+        m_core->SetPacePINCache(*settings.GetPacePINCache());
+        m_core->SaveConfig();
     }
     return session;
 }

@@ -39,7 +39,7 @@ IRemoteSignConnector* CBaseEngine::GetRemoteSignConnector() const {
     return m_remoteProcessor ? m_remoteProcessor->GetConnector() : nullptr;
 }
 
-bool CBaseEngine::NeedsTANTransmition() const {
+bool CBaseEngine::NeedsTANTransmission() const {
     const auto* connector = GetRemoteSignConnector();
     return connector && connector->NeedsTANTransmition();
 }
@@ -54,7 +54,7 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
 
         const auto started = steady_clock::now();
         std::vector<RemoteSignDocument> documents;
-        documents.push_back(RemoteDocument(*task, IsFirst(*remoteTask)));
+        documents.push_back(PrepareRemoteDocument(*task, IsFirst(*remoteTask)));
         const int answer = m_remoteProcessor
                                ? m_remoteProcessor->Sign(documents, false, *task, *remoteTask, *result)
                                : int(EngineUnsupported);
@@ -102,7 +102,7 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
         const auto started = steady_clock::now();
         std::vector<RemoteSignDocument> documents;
         for (CRemoteSignBatchItem& item : batch->items) {
-            documents.push_back(RemoteDocument(item.task, IsFirst(batch->remoteTask)));
+            documents.push_back(PrepareRemoteDocument(item.task, IsFirst(batch->remoteTask)));
             documents.back().settings.setSignatureHashAlgo(m_config->GetDigestAlgo());  // one for all
         }
         const int answer = documents.empty() ? int(EngineUnsupported)
@@ -139,7 +139,7 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
     });
 }
 
-RemoteSignDocument CBaseEngine::RemoteDocument(const CTaskDescriptor& task, bool isFirst) {
+RemoteSignDocument CBaseEngine::PrepareRemoteDocument(const CTaskDescriptor& task, bool isFirst) {
     RemoteSignDocument document{task, PreparedPath(task.document)};
     document.settings = SettingsFor(task);
     document.settings.setSignatureHashAlgo(m_config->GetDigestAlgo());

@@ -97,6 +97,7 @@ void CBaseEngine::PrepareDescriptors() {
     CSignatureDescriptor& pdf = m_settings[Pdf];
     pdf.setReason(attributes.GetReason());
     pdf.setLocation(attributes.GetLocation());
+    pdf.setContactInfo(attributes.GetContact());
     pdf.setLockAfterSign(attributes.IsLockAfterSign());
     pdf.setIgnorePNGTransparency(attributes.isIgnorePNGTransparency());
     if (pdf.isVisibleSignature() && !ShowSignature(m_config->GetDefaultSignaturePosition(), pdf)) {

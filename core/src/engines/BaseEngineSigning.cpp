@@ -106,8 +106,8 @@ int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<Out
     {
         const std::lock_guard lock(m_signing);
         const platform::EndRequestsWhen stopped([this] { return m_state == EngineStopped; });
-        if (m_state == EngineRunning && !IsSessionOver()) outcome = work();
-        if (m_state == EngineRunning && !outcome.stopsCore && IsSessionOver()) {
+        if (m_state == EngineRunning && CheckSessionConstraint()) outcome = work();
+        if (m_state == EngineRunning && !outcome.stopsCore && !CheckSessionConstraint()) {
             m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10105));
             outcome.stopsCore = true;
         }
@@ -220,8 +220,8 @@ bool CBaseEngine::ApplyTask(const CTaskDescriptor& task, CSignatureDescriptor& s
 
 // Some failures pass when the provider is called once more. An outcome means that this document ends here.
 std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source, const platform::Path& copy,
-                                                          const CSignatureDescriptor& settings,
-                                                          bool hashFromTask, CSignatureStatus& status) {
+                                                          CSignatureDescriptor& settings, bool hashFromTask,
+                                                          CSignatureStatus& status) {
     // Here the session itself is at fault, so the server stops instead of refusing one document after
     // another.
     const auto endSession = [&](const wxString& message) {
@@ -260,9 +260,8 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
     if (refused == VisibleSignatureDoesNotFit) {
         m_core->LogEvent(event::Error, event::Signature, CMsg::Text(10385));
         m_core->LogEvent(event::Info, event::Signature, CMsg::Text(10364));
-        CSignatureDescriptor invisible = settings;
-        invisible.setProperties(CSignatureDescriptor::PDF);
-        status = CallProvider(source, copy, invisible);
+        settings.setProperties(CSignatureDescriptor::PDF);
+        status = CallProvider(source, copy, settings);
     }
     return std::nullopt;
 }

@@ -70,7 +70,7 @@ std::vector<QueueTask> CSOAPEngine::NextRemoteSteps(int limit) {
     const auto add = [&](std::vector<QueueTask> found) {
         std::ranges::move(found, std::back_inserter(tasks));
     };
-    const bool hasTan = NeedsTANTransmition();
+    const bool hasTan = NeedsTANTransmission();
     if (hasTan) add(take(Step::REQUEST_TAN, limit));
     // Signers take their time, so these are looked at in every second pass, and in turn: the newest may stay
     // for long.
