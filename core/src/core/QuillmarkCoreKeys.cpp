@@ -20,6 +20,7 @@
 using cordelapi::core::CCertRaw;
 using cordelapi::core::CSignatureProvider;
 using cordelapi::core::CSmartcardModule;
+using cordelapi::text::utf8;
 using Quillmark::Configuration::CConfiguration;
 
 namespace {
@@ -233,9 +234,15 @@ void QuillmarkCore::AutostartRemote() {
     const bool noSelection = remotesign::IsSignerNamedByTask(*config) ||
                              settings->GetConnectorType() == CRemoteSignDescriptor::SWISSCOM;
     const auto login = noSelection ? CRemoteSignLogin() : remotesign::ConfiguredLogin(*settings);
-    if (!login) return;  // the operator logs on
+    if (!login) {
+        logger.warn("no auto-start: the <account> in <remotesignature> leaves it to the operator to log on");
+        return;
+    }
     const auto offer = remotesign::AskService(*this, *login, !noSelection);
-    if (!offer) return;
+    if (!offer) {
+        logger.warn("no auto-start: nothing here speaks to a ", utf8(settings->GetConnectorTypeStr()));
+        return;
+    }
 
     const wxString wanted = config->GetAutostartCertificate();
     std::shared_ptr<const CRemoteSignCertInfo> cert;
@@ -308,6 +315,5 @@ void QuillmarkCore::LogDigestAlgoInfos(bool qualified, bool signatureCert, bool 
 void QuillmarkCore::writeSignCertInfoFile(const wxDateTime& validTo) {
     const wxString file = GetConfig()->GetSignCertInfoFile();
     if (file.empty()) return;
-    platform::writeFile(cordelapi::text::path(file),
-                        platform::bytesOf(cordelapi::text::utf8(DateText(validTo))), 0644);
+    platform::writeFile(cordelapi::text::path(file), platform::bytesOf(utf8(DateText(validTo))), 0644);
 }
