@@ -36,12 +36,12 @@ void CSignSession::openSession(const CCertRaw* certificate, SignSessionHandle ha
 bool CSignSession::buildChertPath(const CCertRaw& certificate, const wxString& caPath) {
     clearCertificateChain();
     CCertRaw signer(certificate);
-    // A CA folder is read by the SSL flavour, also for a certificate of the store.
-    if (!caPath.empty() && apiSSL().sslCERT_getNextChainCert) signer.setSSLActive(true);
-    if (signer.getSSLActive()) {
-        if (signer.getSSLCaPath().empty()) signer.setSSLCaPath(caPath);
-        if (!std::filesystem::is_directory(text::path(signer.getSSLCaPath()))) return false;
+    if (!caPath.empty()) {  // read by the SSL flavour, also for a certificate of the store
+        signer.setSSLActive(true);
+        signer.setSSLCaPath(caPath);
     }
+    if (signer.getSSLActive() && !std::filesystem::is_directory(text::path(signer.getSSLCaPath())))
+        return false;
     m_chain = signer.GetCertChain(false);
     for (const CCertRaw& issuer : m_chain) {
         logger.debug("adding cert to certchainlist: ", text::utf8(issuer.getSubject()));

@@ -66,7 +66,10 @@ CSignatureStatus CSignatureProvider::AppendDSSInformationToPDF(const wxString& i
 
 CSignatureStatus CSignatureProvider::addValidationData(const SignedPdf& pdf) const {
     const platform::LogScope scope(logger, "addValidationData");
-    Settings settings;  // authorities are in the certificate store, wherever the key is
+    Settings settings;
+    // Authorities are in the configured folder, else in the certificate store, wherever the key is.
+    settings.setSSLActive(!getCApath().empty());
+    settings.setSslCaPath(getCApath());
     settings.setVerificationMethod(Settings::OCSP);
     settings.setVerificationObject(Settings::INTEGRITY | Settings::TIME | Settings::REVOCATION);
     // Answers that came a moment ago will do.

@@ -117,7 +117,7 @@ TEST_F(Provider, SessionsCarryTheChainThatWasAskedFor) {
     EXPECT_EQ(m_provider.CloseSignSession(std::move(session)), 0);
 }
 
-TEST_F(Provider, SessionsTakeTheirChainFromTheConfiguredFolder) {
+TEST_F(Provider, TakesAuthoritiesFromTheConfiguredFolder) {
     const auto folder = lab::get().file("authorities");
     std::filesystem::create_directory(folder);
     m_provider.SetAddCertChainToSignature(true);
@@ -126,10 +126,18 @@ TEST_F(Provider, SessionsTakeTheirChainFromTheConfiguredFolder) {
         const auto session = m_provider.OpenSignSessionSilent(signer(lab::rsa), "", "");
         return session->isSessionOpen() ? session->getCertificateChainListSize() : -1;
     };
-    EXPECT_EQ(chain(), -1) << "although the store has them";
+    m_provider.SetAddDSSInformationToPDF(true);
+    const wxString page = document("page.pdf", lab::onePagePdf("Hello"));
+    const auto proven = [&] {
+        return sign(page, path("proven.pdf"), CSignatureDescriptor::PDF).wasSuccesful();
+    };
+    // Although the store has them.
+    EXPECT_EQ(chain(), -1);
+    EXPECT_FALSE(proven());
     for (const char* authority : {"ca.pem", "root.pem"})
         std::filesystem::copy(lab::get().file(authority), folder / authority);
     EXPECT_EQ(chain(), 2);
+    EXPECT_TRUE(proven());
 }
 
 TEST_F(Provider, SignsFilesDetachedAndEnveloped) {
