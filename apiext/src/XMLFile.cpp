@@ -19,8 +19,8 @@ const platform::Logger logger("cordelapi.XMLFile");
 // by recursion: a small file that a document brings along could hold up or end the server.
 class TreeBuilder {
 public:
-    // `name` is for the log.
-    std::unique_ptr<wxXmlDocument> build(platform::ByteView content, const std::string& name) {
+    // The file is for the log.
+    std::unique_ptr<wxXmlDocument> build(platform::ByteView content, const platform::Path& file = {}) {
         if (content.size() > INT_MAX) return nullptr;
         const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreate(nullptr),
                                                                                   XML_ParserFree);
@@ -33,8 +33,9 @@ public:
         const auto* text = reinterpret_cast<const char*>(content.data());
         if (XML_Parse(m_parser, text, int(content.size()), true) == XML_STATUS_OK)
             return std::move(m_document);
-        logger.warn(name, ", line ", XML_GetCurrentLineNumber(m_parser), ": ",
-                    XML_ErrorString(XML_GetErrorCode(m_parser)));
+        std::error_code unknown;  // that file may be a link to an opened one
+        logger.warn("no XML: ", std::filesystem::canonical(file, unknown).native(), ", line ",
+                    XML_GetCurrentLineNumber(m_parser), ", ", XML_ErrorString(XML_GetErrorCode(m_parser)));
         return nullptr;
     }
 
@@ -120,11 +121,11 @@ private:
 
 std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file, size_t limit) {
     const auto content = platform::readFile(file, limit);
-    return content ? TreeBuilder().build(*content, file.native()) : nullptr;
+    return content ? TreeBuilder().build(*content, file) : nullptr;
 }
 
 std::unique_ptr<wxXmlDocument> ParseXml(platform::ByteView xml) {
-    return TreeBuilder().build(xml, "XML");
+    return TreeBuilder().build(xml);
 }
 
 }

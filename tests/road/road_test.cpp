@@ -5,11 +5,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -227,6 +229,22 @@ TEST(Road, DocumentsWaitWhileTheOutputFolderIsAway) {
     fs::rename(server.path("away"), server.path("out"));
     ASSERT_TRUE(server.finishes()) << server.output();
     expectAllSigned(server, {"a.pdf"});
+}
+
+TEST(Road, DocumentsWaitWhileTheDiskIsFull) {
+    Server server;
+    const fs::path out = server.path("out");
+    if (::mount("tmpfs", out.c_str(), "tmpfs", 0, "size=4m") != 0) GTEST_SKIP() << "needs a disk of its own";
+    std::ofstream(out / ".rest") << std::string(5 << 20, 'x');
+    const auto names = dropMany(server, 3);
+    server.start();
+    EXPECT_NO_FATAL_FAILURE(waitUntil(server, says(server, "The disk of the output folder is full")));
+    EXPECT_THAT(server.files("error"), IsEmpty());
+    fs::remove(out / ".rest");
+    EXPECT_TRUE(server.finishes()) << server.output();
+    server.stop(SIGTERM);
+    expectAllSigned(server, names);
+    ::umount(out.c_str());
 }
 
 TEST(Road, TimeStampServerGoesAndComesBack) {

@@ -169,7 +169,12 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
     std::unique_ptr<CCertRaw> found;
     for (auto& cert : certificates) {
         if (!Fits(*cert, *rule)) continue;
-        if (found) return fail(CMsg::Text(10552));
+        if (found) {
+            logger.error(
+                "several certificates are valid: <searchstrategy>CERT_SERIALNUMBER and <certificate> "
+                "select one");
+            return fail(CMsg::Text(10552));
+        }
         found = std::move(cert);
         if (!rule->single) break;
     }

@@ -117,6 +117,7 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
         return EngineUnsupported;
     }
     if (!issuersFound) {
+        logger.error("<sslcapath> names no folder: \"", cordelapi::text::utf8(modes->GetSSLCAPath()), "\"");
         log(event::Error, event::SignatureSession, 10462);
         return EngineMisconfigured;
     }

@@ -260,6 +260,9 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
     if (refused == VisibleSignatureDoesNotFit) {
         m_core->LogEvent(event::Error, event::Signature, CMsg::Text(10385));
         m_core->LogEvent(event::Info, event::Signature, CMsg::Text(10364));
+        logger.warn(
+            "the signature field doesn't fit on the page: <x-origin> and <y-origin> say how far its "
+            "lower left corner is from the corner that <anchor> names");
         settings.setProperties(CSignatureDescriptor::PDF);
         status = CallProvider(source, copy, settings);
     }
