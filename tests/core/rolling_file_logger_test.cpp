@@ -112,6 +112,18 @@ TEST_F(RollingFileLogger, GoesOnAfterTheDiskWasFull) {
     EXPECT_THAT(Text("QM-" + Day() + ".log"), EndsWith("Message: and more\n\n"));
 }
 
+TEST_F(RollingFileLogger, GoesOnWhereTheFolderWasAwayOrTheFileWasMoved) {
+    std::filesystem::remove(m_home / "log");
+    const auto logger = Open();
+    Log(*logger, "nowhere");
+    for (const char* message : {"back", "moved"}) {
+        std::filesystem::remove_all(m_home / "log");
+        platform::makeFolders(m_home / "log");
+        Log(*logger, message);
+        EXPECT_THAT(Text("QM-" + Day() + ".log"), EndsWith("Message: " + std::string(message) + "\n\n"));
+    }
+}
+
 TEST_F(RollingFileLogger, NewFileForANewDay) {
     GoTo(samoa);
     const std::string first = "QM-" + Day() + ".log";

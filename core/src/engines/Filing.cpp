@@ -84,6 +84,12 @@ bool filing::IsWritableFolder(const platform::Path& folder) {
     return std::filesystem::is_directory(folder, error) && ::access(folder.c_str(), W_OK) == 0;
 }
 
+bool filing::HasRoom(const platform::Path& folder, uint64_t size) {
+    constexpr uint64_t signatures = 1 << 20;
+    std::error_code unknown;
+    return std::filesystem::space(folder, unknown).available >= 2 * size + signatures;
+}
+
 bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset) {
     if (platform::fileFacts(PathOf(base + offset))) return true;
     // One level at a time: the operator sees an event for each new folder.

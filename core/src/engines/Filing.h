@@ -18,6 +18,8 @@ namespace filing {
 // A folder as configured, without a separator at its end.
 platform::Path FolderOf(const wxString& setting);
 bool IsWritableFolder(const platform::Path& folder);
+// For documents of this size and their signatures.
+bool HasRoom(const platform::Path& folder, uint64_t size);
 
 // Makes the folders of a path offset ("/a/b/") that are missing below base.
 bool CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset);

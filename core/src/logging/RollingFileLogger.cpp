@@ -2,6 +2,8 @@
 
 #include <fnmatch.h>
 
+#include <utility>
+
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
@@ -51,8 +53,12 @@ void CRollingFileLogger::Initialize(QuillmarkCore* core) {
 
 void CRollingFileLogger::LogEvent(event::Severity severity, event::Module module, const wxString& file,
                                   const wxString& message) {
+    if (m_folder.empty()) return;
+    if (const std::string today = Day(); today != m_date)
+        ChangeDay(today);
+    else if (!m_file.is_open() || !platform::fileFacts(m_path))
+        Open();  // the folder was away, or somebody has moved the file
     if (!m_file.is_open()) return;
-    if (const std::string today = Day(); today != m_date) ChangeDay(today);
     WriteEntry(severity, module, text::utf8(file), text::utf8(message));
 }
 
@@ -82,11 +88,12 @@ void CRollingFileLogger::ChangeDay(const std::string& today) {
 }
 
 void CRollingFileLogger::Open() {
-    const Path path = FileFor(m_undated ? "current" : m_date);
+    m_path = FileFor(m_undated ? "current" : m_date);
+    m_file.close();
     m_file.clear();
-    m_file.open(path, std::ios::app);
+    m_file.open(m_path, std::ios::app);
     if (!m_file.is_open()) {
-        logger.error("cannot open the log file ", path.string());
+        if (std::exchange(m_complete, false)) logger.error("cannot open the log file ", m_path.string());
         return;
     }
     WriteBanner("Logfile created / reopened on " + DayAndTime(), "Version " + m_version);

@@ -7,7 +7,7 @@
 #include "core/src/logging/ILogTarget.h"
 
 // Plain-text log files, a new one each day; old ones are removed after a number of days. It writes nothing
-// without a log folder, and no more once a file can't be opened.
+// while there is no log folder.
 class CRollingFileLogger : public ILogTarget {
 public:
     ~CRollingFileLogger() override;
@@ -35,6 +35,7 @@ private:
     bool m_undated = false;  // today's file is called "current" and gets its date when the day is over
     int m_keepDays = 0;      // 0: for ever
     std::string m_date;      // the day of the open file
-    std::ofstream m_file;    // open: the logger works
+    Path m_path;             // of the open file
+    std::ofstream m_file;
     bool m_complete = true;  // the last entry could be written
 };

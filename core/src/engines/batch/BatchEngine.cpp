@@ -160,9 +160,12 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     const Index read = Read(index, batch);
     const bool isInvalid = read == Index::Invalid;
     if (!IsDue(batch, read == Index::Whole)) return;
-    if (read == Index::Nothing) {
+    uint64_t size = 0;
+    for (const BatchDocument& document : batch.documents)
+        if (const auto facts = platform::fileFacts(document.file)) size += facts->size;
+    if (const bool isFull = !filing::HasRoom(m_kind.output, size); isFull || read == Index::Nothing) {
         if (!std::exchange(m_told[file], batch.indexFacts).isSameContent(batch.indexFacts))
-            Log(event::Warning, batch, CMsg::Text(13213));
+            Log(event::Warning, batch, CMsg::Text(isFull ? 13214 : 13213));
         return;
     }
     m_incompleteSince.erase(file);

@@ -132,7 +132,7 @@ private:
     platform::Path m_record;
     platform::BusyFiles m_busy;
     std::map<platform::Path, std::chrono::steady_clock::time_point> m_incompleteSince;
-    std::map<platform::Path, platform::FileFacts> m_told;  // index files that give no batch
+    std::map<platform::Path, platform::FileFacts> m_told;  // index files that wait
     // Index files of batches that are done, but that can't be moved yet.
     struct Unmoved {
         platform::FileFacts facts;

@@ -114,7 +114,7 @@ void CBatchEngine::FileSource(const Batch& batch, BatchDocument& document) {
     if (document.fate == BatchDocument::Rejected) {
         const CTaskDescriptor task = TaskFor(document.file);
         const platform::SourceFile& source = task.document.getSource();
-        const bool isFiled = !source && batch.resumed;
+        const bool isFiled = !source && !platform::fileFacts(document.file);
         if (!isFiled && !batch.isForeign(source)) filing::Reject(*GetCore(), task.document);
         // Only now: until here the document could still have been delivered.
         for (StagedDocument& output : document.outputs) output.isPromised = false;

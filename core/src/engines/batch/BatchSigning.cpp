@@ -136,7 +136,9 @@ CBatchEngine::Turn CBatchEngine::SignDocument(const Batch& batch, BatchDocument&
     const platform::SourceFile& source = task.document.getSource();
     if (!source || batch.isForeign(source) || !source.isRemovable() ||
         source.writer() == platform::Writer::some) {
-        Log(event::Error, event::Signature, document.file, CMsg::Text(m_kind.lockedMessage));
+        const bool isMissing = !platform::fileFacts(document.file);
+        Log(event::Error, event::Signature, document.file,
+            CMsg::Text(isMissing ? 10165 : m_kind.lockedMessage));
         return Turn::Failed;
     }
     if (document.selected && !document.reviewed) {

@@ -68,13 +68,6 @@ bool IsReplaced(const platform::SourceFile& source, const Path& file) {
     return now && !now->isSameContent(source.opened());
 }
 
-// For a document with its signature. While there is none, no document is to blame for failing.
-bool HasRoom(const Path& folder, uint64_t document) {
-    constexpr uint64_t signature = 1 << 20;
-    std::error_code unknown;
-    return std::filesystem::space(folder, unknown).available >= 2 * document + signature;
-}
-
 // Also when they differ in letter case only: clients on other systems take these for one folder.
 bool IsSameFolder(const Path& a, const Path& b) {
     return TextOf(a).IsSameAs(TextOf(b), false) || platform::isSameFile(a, b);
@@ -376,7 +369,8 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
         result.signedFile.clear();
         result.result = Failed;
     }
-    if (result.result == Failed && !HasRoom(m_output, task.document.getSource().opened().size)) {
+    // Then no document is to blame.
+    if (result.result == Failed && !filing::HasRoom(m_output, task.document.getSource().opened().size)) {
         GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(13214));
         LetWait(arrived, false);
         result.result = LeftInPlace;
