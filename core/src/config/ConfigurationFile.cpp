@@ -17,7 +17,7 @@ using cordelapi::core::CXMLPasswordCoder;
 using cordelapi::core::CXMLWriter;
 
 namespace {
-const platform::Logger logger("Quillmark.ConfigurationFile");
+const platform::Logger logger("Quillmark.XMLConfigWriter");
 }
 
 bool ReadConfiguration(const wxString& file, CConfiguration& configuration) {

@@ -14,7 +14,7 @@ namespace Quillmark::Configuration {
 
 namespace {
 
-const platform::Logger logger("Quillmark.Configuration");
+const platform::Logger logger("Quillmark.ConfigurationParser");
 
 const Element* findIn(const Element& container, const wxString& name) {
     for (const Element& child : container.children) {

@@ -27,7 +27,7 @@ using platform::Path;
 
 namespace {
 
-const platform::Logger logger("Quillmark.FilestoreEngine");
+const platform::Logger logger("Quillmark.FileStoreEngine");
 
 constexpr const char* runningIn = ".running.in";
 constexpr const char* runningOut = ".running.out";
