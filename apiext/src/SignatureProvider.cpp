@@ -36,7 +36,8 @@ wxString CSignatureProvider::getVersion() {
 void CSignatureProvider::SetLanguage(const wxString& code) {
     using I18N::CMsg;
     if (code.IsSameAs("de", false)) CMsg::setLanguage(CMsg::GERMAN);
-    if (code.IsSameAs("en", false)) CMsg::setLanguage(CMsg::ENGLISH);
+    // There are no Polish texts, and the server's own are English then.
+    if (code.IsSameAs("en", false) || code.IsSameAs("pl", false)) CMsg::setLanguage(CMsg::ENGLISH);
     if (code.IsSameAs("sv", false)) CMsg::setLanguage(CMsg::SWEDISH);
 }
 

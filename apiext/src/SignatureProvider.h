@@ -43,7 +43,7 @@ public:
     ~CSignatureProvider() override;
 
     static wxString getVersion();
-    static void SetLanguage(const wxString& code);  // "de", "en", "sv"; others change nothing
+    static void SetLanguage(const wxString& code);  // "de", "en", "sv", "pl"; others change nothing
     static void SetCallerIsService(bool service);
 
     // Borrowed: they must outlive their use here.

@@ -108,13 +108,14 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
 template <class Function, class... More>
 int rawOperation(const char* name, Function* function, platform::ByteView data, const CCertRaw& certificate,
                  SignSessionHandle session, platform::Bytes& output, More... more) {
+    platform::LogScope scope(logger, name, platform::LogLevel::info);
     if (!function) return Job::missing(name);
     platform::Bytes room(cordelapi_room::rawSignature);
     uint32_t length = 0;
     const int code = function(data.data(), uint32_t(data.size()), room.data(), &length,
                               certificate.getSSLx509Cert(), session, more...);
     if (code == 0) output.assign(room.begin(), room.begin() + std::min<size_t>(length, room.size()));
-    return code;
+    return scope.result(code);
 }
 
 int signRaw(const char* name, decltype(&SignHashRawSSL) function, const CSignHashInput& input,
@@ -250,10 +251,11 @@ CSignatureStatus CSignatureProvider::RSADecrypt(platform::ByteView data, const C
 
 bool CSignatureProvider::ConvertImage(const wxString& imageFile, const wxString& pdfFile) {
     const std::lock_guard lock(signingLock());
+    platform::LogScope scope(logger, "ConvertImage", platform::LogLevel::info);
     const std::string image = text::path(imageFile);
-    return guarded(logger, image, [&] {
-               return callOr(-1, api().Image2Pdf, image.c_str(), text::path(pdfFile).c_str());
-           }) == 0;
+    return scope.result(guarded(logger, image, [&] {
+        return callOr(-1, api().Image2Pdf, image.c_str(), text::path(pdfFile).c_str());
+    })) == 0;
 }
 
 }

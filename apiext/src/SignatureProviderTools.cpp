@@ -44,7 +44,9 @@ int CSignatureProvider::VerifyPKCS7(platform::ByteView message) {
 }
 
 bool CSignatureProvider::AttachFile(const wxString& pdfFile, const wxString& file) {
-    return callOr(-1, api().AttachFileToPDF, text::path(pdfFile).c_str(), text::path(file).c_str(), 0) == 0;
+    platform::LogScope scope(logger, "AttachFile", platform::LogLevel::info);
+    return scope.result(callOr(-1, api().AttachFileToPDF, text::path(pdfFile).c_str(),
+                               text::path(file).c_str(), 0)) == 0;
 }
 
 int CSignatureProvider::CreatePdfCollection(const char* output, const char* cover, const char* document,

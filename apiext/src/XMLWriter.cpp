@@ -222,8 +222,10 @@ std::string CXMLWriter::encodedXML() const {
     std::string bytes;
     bytes.reserve(xml.length());
     for (const wxUniChar c : xml) {
-        // Ready attributes and lines haven't been through escape().
-        bytes += text::latin1(c.GetValue() <= 0xFF ? wxString(c) : reference(c));
+        if (c.GetValue() <= 0xFF)
+            bytes += char(c.GetValue());
+        else  // ready attributes and lines haven't been through escape()
+            bytes += text::latin1(reference(c));
     }
     return bytes;
 }

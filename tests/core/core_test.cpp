@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "apiext/src/CertRaw.h"
+#include "apiext/src/VerificationError.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
 #include "core/src/core/Msg.h"
@@ -201,6 +202,7 @@ TEST_F(Core, ServiceSpeaksTheLanguageOfItsConfiguration) {
     m_core->LoadConfig(true);  // as operators do
     EXPECT_EQ(CMsg::m_iLanguage, 0);
     EXPECT_THAT(m_events.Take(), Not(Contains(CMsg::Format(10369, "resources/ERRORCODES-PL.xml"))));
+    EXPECT_EQ(cordelapi::core::CVerificationError::GetErrorString(0), "Signature is valid");
     StartApp("<language>GERMAN</language>");
     EXPECT_EQ(CMsg::m_iLanguage, 1);
     EXPECT_EQ(m_context->GetLanguage(), "DE");
