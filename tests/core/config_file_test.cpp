@@ -4,6 +4,7 @@
 
 #include <regex>
 
+#include "apiext/src/XMLPasswordCoder.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
 #include "platform/Files.h"
@@ -66,6 +67,23 @@ TEST_F(ConfigFile, EverySettingSurvivesReadingAndWriting) {
               wxString::FromUTF8("Geprüft & für gut befunden: 5 < 7 €"));
     ASSERT_TRUE(config.Restore());
     EXPECT_EQ(config.GetPositions().size(), 1u);
+}
+
+// What operators look settings up in. After a change of the settings, take over what this test wrote.
+TEST_F(ConfigFile, ReferenceShowsEverySetting) {
+    write("no XML, so the defaults are written in its place");
+    CConfiguration config = load();
+    config.SetPasswordEncoding(cordelapi::core::CXMLPasswordCoder::NONE);
+    ASSERT_TRUE(config.Store());
+    std::string expected = text();
+    for (const auto& [own, common] :
+         {std::pair<std::string, const char*>("<configuration [^>]*>", "<configuration>"),
+          {m_home.string(), "@HOME@"},
+          {"<definition>.*</definition>", "<definition/>"}})
+        expected = std::regex_replace(expected, std::regex(own), common);
+    const std::string written = testing::TempDir() + "all-settings.xml";
+    EXPECT_TRUE(expected == contents("resources/all-settings.xml")) << "see " << written;
+    if (HasFailure()) platform::writeFile(written, platform::bytesOf(expected));
 }
 
 TEST_F(ConfigFile, MissingFileIsWrittenWithDefaults) {

@@ -130,7 +130,7 @@ Element session() {
                  {keyword("mode", &Constraint::GetMode, &Constraint::SetMode, keywords::sessionConstraint,
                           "Constraint mode: NONE, DOCUMENT_COUNT, TIMESPAN, ENDDATE, ASK_AT_STARTUP"),
                   value("limit", &Constraint::GetLimit, &Constraint::SetLimit,
-                        "Constraint limitation: number of documents or days")})});
+                        "Constraint limitation: number of documents or minutes")})});
 }
 
 Element signatureField() {

@@ -171,7 +171,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
         log(event::Error, CMsg::Format(10138, status.getErrorDescription(), status.getErrorCode()));
         if (status.getSeverity() != FatalSeverity) return {EngineNotRunning, Failed};
         log(event::Fatal, CMsg::Text(10162));
-        return {EngineFatal, Failed, true};
+        return {EngineFatal, LeftInPlace, true};  // the certificate is to blame
     }
 
     const unsigned done = !settings.isTimestampedSignature() ? 10302 : embedded ? 10466 : 10363;
@@ -454,11 +454,12 @@ CBaseEngine::Outcome CBaseEngine::MoveIntoPlace(const platform::Path& copy, cons
         // From another folder it would bring that one's access rights along.
         if (beside ? platform::moveFile(copy, to) : platform::copyFile(copy, to, platform::folderMode))
             return {};
+        const bool isLast = attempt == moveAttempts || errno == ENAMETOOLONG;
         logger.warn(to.native(), " can't be written: ", std::strerror(errno));
-        const event::Severity severity = attempt < moveAttempts ? event::Warning : event::Error;
+        const event::Severity severity = isLast ? event::Error : event::Warning;
         if (platform::fileFacts(to)) m_core->LogEvent(severity, event::Signature, target, CMsg::Text(10397));
         m_core->LogEvent(severity, event::Signature, source, CMsg::Text(10365));
-        if (attempt == moveAttempts) break;
+        if (isLast) break;
         if (!WaitWhileRunning(attempt)) return {EngineNotRunning, LeftInPlace};
     }
     ++m_failed;
