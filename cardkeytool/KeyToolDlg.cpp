@@ -14,7 +14,7 @@ namespace {
 constexpr const char* title = "Vorlund Public-Key Writer";
 constexpr const char* writable = "T-COS 3.0";
 
-void Say(wxWindow* parent, const wchar_t* text, const char* caption = title) {
+void Say(wxWindow* parent, const wchar_t* text, const wxString& caption = title) {
     wxMessageBox(text, caption, wxOK, parent);
 }
 
@@ -63,7 +63,7 @@ void CKeyToolDlg::FillList() {
 void CKeyToolDlg::OnAbout() {
     Say(this,
         L"Write_Vorlund_PublicKey Version 1.0\nSchreibt den Schlüssel dieses Servers auf Signaturkarten.",
-        "Info");
+        L"Info über Write_Vorlund_PublicKey");
 }
 
 void CKeyToolDlg::OnWrite() {

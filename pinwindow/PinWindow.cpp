@@ -30,9 +30,10 @@ bool enterPin(Params& params) {
 
 bool showError(const Params& params) {
     const bool asks = params.errorKind == Params::wrongPin;
-    wxMessageDialog box(nullptr, wxString::FromUTF8(params.text), moduleText(300),
+    wxMessageDialog box(nullptr, asks ? "Falscher PIN. Neu eingegeb?" : wxString::FromUTF8(params.text),
+                        moduleText(300),
                         wxSTAY_ON_TOP | (asks ? wxYES_NO | wxICON_QUESTION : wxOK | wxICON_ERROR));
-    if (asks) box.SetYesNoLabels(moduleText(10), moduleText(11));
+    if (asks) box.SetYesNoLabels("Wiederholen", moduleText(11));
     return box.ShowModal() == wxID_YES;
 }
 

@@ -233,8 +233,9 @@ private:
             const Bytes hash = sha1({seeds, cardChallenge, m_cardSerial});
             message = withCardKey(withTerminalKey(joined({Bytes{0x6A}, seeds, hash, Bytes{0xBC}})));
         }
+        if (message.empty()) return {};
         const auto answer = m_card.SendToCard({0x00, 0x82, 0x00, 0x00, message, 0});
-        if (message.empty() || !answer || !answer->ok()) return {};
+        if (!answer || !answer->ok()) return {};
         return Bytes(seeds.begin() + 74, seeds.end());
     }
 

@@ -47,6 +47,7 @@ CPIN_Interface::~CPIN_Interface() {
 
 bool CPIN_Interface::call(Params::Action action) {
     m_params.action = action;
+    if (action != Params::key) m_params.keyEvent = Params::noKey;
     return m_window && m_window(&m_params);
 }
 

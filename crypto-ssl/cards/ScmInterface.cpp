@@ -81,7 +81,7 @@ bool CSCM_Interface::ChangePIN(std::string_view oldPin, std::string_view newPin)
     const bool isBlocked = result == SC_PIN_NOT_USABLE || result == SC_CMD_COUNTERFAILED;
     if (isBlocked || result == SC_PINS_DIFFER || result == SC_CMD_FAILED)
         CPIN_Interface(card, CPIN_Interface::keyboard, m_pin->role, true)
-            .ShowError(isBlocked ? Params::blockedPin : Params::wrongPin,
+            .ShowError(isBlocked ? Params::blockedPin : Params::noError,  // no question whether to try again
                        GetModuleText(isBlocked ? pinIsBlocked : pinIsWrong));
     return m_pin->verified = result == SC_OK;
 }

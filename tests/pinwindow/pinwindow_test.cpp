@@ -87,13 +87,13 @@ TEST(PinWindow, TakesAPinOnlyWhileTheApplicationRuns) {
         pad.OnKey(PinPad::clear);
         application->CallAfter([&] { cleared = shownText(); });
         using Params = FPINDialogCallBackParams;
-        EXPECT_TRUE(pad.ShowError(Params::wrongPin, "Again?"));
+        EXPECT_TRUE(pad.ShowError(Params::wrongPin, "PIN is wrong."));
         EXPECT_FALSE(pad.ShowError(Params::blockedPin, "Blocked"));
     };
     application->OnRun();
     EXPECT_EQ(typing, "On the reader|**|");
     EXPECT_EQ(cleared, "On the reader||");
-    EXPECT_EQ(person.read, (std::vector<wxString>{"Again?", "Blocked"}));
+    EXPECT_EQ(person.read, (std::vector<wxString>{"Falscher PIN. Neu eingegeb?", "Blocked"}));
     wxEntryCleanup();
 }
 
