@@ -121,6 +121,10 @@ int CSmartcardModule::GetCardType(int reader) {
     return callOr(-1, apiSSL().SC_GetCardType, reader);
 }
 
+bool CSmartcardModule::IsSmartCardPresent(int reader) {
+    return callOr(false, apiSSL().SC_IsSmartCardPresent, reader);
+}
+
 bool CSmartcardModule::CheckTCOSIFDPubkey(int reader) {
     return callOr(false, apiSSL().SC_CheckTCOSIFDPubkey, reader);
 }

@@ -17,6 +17,7 @@ public:
     static bool InitLogging(const wxString& file, int level);
 
     static int GetCardType(int reader);
+    static bool IsSmartCardPresent(int reader);
     static bool CheckTCOSIFDPubkey(int reader);
     static bool LoadSmartCardInfos(int reader, FSmartCardInfos* infos);
 

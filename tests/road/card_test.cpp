@@ -41,11 +41,14 @@ protected:
 };
 
 TEST_F(CardRoad, DocumentsWaitForTheCard) {
-    reader->insert(card);
     Server server(cardWithPin(SignatureCard::pin));
+    lab::writeFile(server.path("readers.xml"),  // the number has changed since
+                   platform::bytesOf("<readers><reader><name>Virtual PCD 07 00</name></reader></readers>"));
     for (const char* name : {"1.pdf", "2.pdf"}) server.drop(name, lab::onePagePdf(name));
     server.start();
+    reader->insert(card);  // a little late
     ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_THAT(server.output(), Not(HasSubstr("ERROR")));
 
     reader->remove();
     server.drop("3.pdf", lab::onePagePdf("3"));
@@ -79,6 +82,22 @@ TEST_F(CardRoad, AWrongPinIsTriedOnce) {
     EXPECT_THAT(server.output(), HasSubstr("The PIN was wrong"));
     EXPECT_EQ(card->triesLeft(), 2);
     EXPECT_EQ(server.files("in"), std::set<std::string>{"1.pdf"});
+}
+
+TEST_F(CardRoad, AnotherCardNeverGetsThePin) {
+    reader->insert(card);
+    Server server(cardWithPin(SignatureCard::pin));
+    server.drop("1.pdf", lab::onePagePdf("1"));
+    server.start();
+    ASSERT_TRUE(server.finishes()) << server.output();
+
+    const auto other = std::make_shared<SignatureCard>();
+    other->files["3F0001030201"] = lab::get().der("p256");
+    reader->insert(other);
+    server.drop("2.pdf", lab::onePagePdf("2"));
+    ASSERT_TRUE(says(server, "not signing")) << server.output();
+    for (const std::string& command : other->commands()) EXPECT_FALSE(command.starts_with("0020"));
+    EXPECT_EQ(server.files("in"), std::set<std::string>{"2.pdf"});
 }
 
 TEST_F(CardRoad, CardsWithAnAccessNumberAreKnownByTheirSerialNumber) {

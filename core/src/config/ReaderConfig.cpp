@@ -87,9 +87,17 @@ const ReaderEntry* ReaderConfig::getReaderForAlias(const wxString& alias) const 
 int ReaderConfig::findDevice(const ReaderEntry& reader) const {
     if (reader.getName().empty() || m_provider.getReaderName(reader.getId()) == reader.getName())
         return reader.getId();
-    for (int id = 0, count = m_provider.getNumReaders(); id < count; ++id)
-        if (m_provider.getReaderName(id) == reader.getName()) return id;
-    return -1;
+    // "Reader 00 00" is perhaps "Reader 01 00" by now: the system numbers them as they come.
+    const auto unnumbered = [](const wxString& name) {
+        return name.BeforeLast(' ').BeforeLast(' ') + name.AfterLast(' ');
+    };
+    std::vector<int> alike;
+    for (int id = 0, count = m_provider.getNumReaders(); id < count; ++id) {
+        const wxString name = m_provider.getReaderName(id);
+        if (name == reader.getName()) return id;
+        if (unnumbered(name) == unnumbered(reader.getName())) alike.push_back(id);
+    }
+    return alike.size() == 1 ? alike[0] : -1;
 }
 
 }

@@ -20,6 +20,7 @@ class SignResultDescriptor;
 namespace Quillmark::Configuration {
 class CConfiguration;
 class CPacePINCache;
+class ReaderEntry;
 }
 namespace cordelapi::core {
 class CAlgorithmSuitability;
@@ -88,6 +89,8 @@ public:
     std::vector<std::unique_ptr<cordelapi::core::CCertRaw>> GetCertificates() const;
     std::unique_ptr<cordelapi::core::CCertRaw> SearchAutoStartCert(int strategy);
     int GetCSPMode() const { return m_cspMode; }
+    // The configured one, with the number it has now: others that come and go change it. -1: not connected.
+    Quillmark::Configuration::ReaderEntry FindCardReader() const;
     // It stays for the core's life once StartApp has returned.
     cordelapi::core::CSignatureProvider* GetSignatureProvider() const { return m_provider.get(); }
     void SetSignatureProvider(std::unique_ptr<cordelapi::core::CSignatureProvider> provider);
@@ -173,6 +176,7 @@ private:
     bool InitCSP();
     bool InitKeySource(int wanted);
     bool InitSmartcardModule();
+    void WaitForCard();
     bool InitPKCS12File();
     void DoAutostart();
     void AutostartRemote();

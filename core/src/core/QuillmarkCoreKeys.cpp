@@ -1,6 +1,8 @@
 // Where the signing key lies, and which certificate is used.
 #include <algorithm>
+#include <chrono>
 #include <set>
+#include <thread>
 
 #include "apiext/src/AlgoSuitabilityChecker.h"
 #include "apiext/src/HashAlgorithm.h"
@@ -102,23 +104,44 @@ bool QuillmarkCore::InitSmartcardModule() {
     CSmartcardModule::InitLogging(card->GetLogfile(), card->GetLogdetail());
     LogEvent(event::Success, event::SignatureSession, CMsg::Format(10107, card->GetName()));
 
-    using namespace Quillmark::Configuration;
     const wxString& file = m_context->GetReaderConfigLocation();
     LogEvent(event::Success, event::SignatureSession, file, CMsg::Format(10381, file));
-    const ReaderConfig readers(*m_provider, file);
-    const ReaderEntry* reader =
-        card->GetName().empty() ? readers.getReaderForIdx(0) : readers.getReaderForAlias(card->GetName());
-    const int device = reader ? readers.findDevice(*reader) : -1;
-    if (device < 0) {
+    const auto reader = FindCardReader();
+    if (reader.getId() < 0) {
         LogEvent(event::Error, event::SignatureSession, file, CMsg::Format(10276, file));
         return false;
     }
     LogEvent(event::Success, event::SignatureSession, file,
-             CMsg::Format(10380, reader->getAlias(), device, reader->getName()));
-    m_provider->setSSLReaderID(device);
+             CMsg::Format(10380, reader.getAlias(), reader.getId(), reader.getName()));
+    m_provider->setSSLReaderID(reader.getId());
     m_provider->setSSLSlotID(card->GetSlotId());
     m_provider->setSSLCertID(card->GetCertId());
     return true;
+}
+
+Quillmark::Configuration::ReaderEntry QuillmarkCore::FindCardReader() const {
+    using namespace Quillmark::Configuration;
+    const auto config = GetConfig();
+    const wxString& alias = config->GetCSPModuleDescriptor()->GetName();
+    const ReaderConfig readers(*m_provider, m_context->GetReaderConfigLocation());
+    const ReaderEntry* found = alias.empty() ? readers.getReaderForIdx(0) : readers.getReaderForAlias(alias);
+    ReaderEntry reader = found ? *found : ReaderEntry();
+    if (found) reader.setId(readers.findDevice(*found));
+    return reader;
+}
+
+// The card service may start only when it is first asked, and then it takes a moment to find readers and
+// cards.
+void QuillmarkCore::WaitForCard() {
+    constexpr int noCard = -1418;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+    while (!CSmartcardModule::IsSmartCardPresent(FindCardReader().getId())) {
+        if (std::chrono::steady_clock::now() > end)
+            return LogEvent(event::Error, event::SignatureSession,
+                            m_provider->status(noCard).getErrorDescription());
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+    if (!m_hasKeySource) InitCSP();
 }
 
 bool QuillmarkCore::InitPKCS12File() {
@@ -212,6 +235,7 @@ void QuillmarkCore::AutostartLocal() {
             return;
         }
     }
+    if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE) WaitForCard();
     if (!m_hasKeySource) {  // the provider would offer the keys of another one
         LogEvent(event::Error, event::SignatureSession, CMsg::Text(10218));
         return;

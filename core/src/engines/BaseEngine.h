@@ -138,8 +138,9 @@ private:
 
     bool ConfigureProvider();
     int OpenSession(bool silent, const wxString& pin);
-    std::unique_ptr<cordelapi::core::CSignSession> OpenCardSession(bool silent, const wxString& pin);
-    FSmartCardInfos DescribeCard();
+    std::unique_ptr<cordelapi::core::CSignSession> OpenCardSession(bool silent, const wxString& pin,
+                                                                   bool isNews = true);
+    FSmartCardInfos DescribeCard(bool isNews);  // also in the log if it is news
     void LogNoSession();
     void LimitSession();
     bool CheckSessionConstraint() const;  // false: the session has reached its limit
@@ -167,7 +168,8 @@ private:
     bool ApplyParameterFile(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     cordelapi::core::CSignatureStatus CallProvider(const wxString& input, const platform::Path& output,
                                                    const cordelapi::core::CSignatureDescriptor& settings);
-    void ReopenSession();
+    enum Reopening { AfterLoss, GivePinAgain };
+    std::optional<Outcome> ReopenSession(Reopening);
     bool WaitWhileRunning(int seconds) const;
 
     RemoteSignDocument PrepareRemoteDocument(const CTaskDescriptor& task, bool isFirst);

@@ -1,16 +1,26 @@
 // The signing session on a smart card of the system's own module: its PIN, and the access number that newer
 // cards ask for before they talk at all.
+#include <algorithm>
+
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/SmartcardModule.h"
+#include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/config/ReaderConfig.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/TaskDescriptor.h"
+#include "platform/Log.h"
 
+using cordelapi::core::CCertRaw;
+using cordelapi::core::CSignatureProvider;
 using cordelapi::core::CSignSession;
 using Card = cordelapi::core::CSmartcardModule;
 
 namespace {
+
+const platform::Logger logger("Quillmark.CBaseEngine");
 
 enum { TCOS3 = 2 };  // as the module numbers cards
 
@@ -61,11 +71,11 @@ private:
 
 }
 
-FSmartCardInfos CBaseEngine::DescribeCard() {
+FSmartCardInfos CBaseEngine::DescribeCard(bool isNews) {
     FSmartCardInfos card{};
     Card::LoadSmartCardInfos(m_provider->getSSLReaderID(), &card);
-    const auto log = [this](event::Severity severity, const wxString& text) {
-        m_core->LogEvent(severity, event::SignatureSession, text);
+    const auto log = [&](event::Severity severity, const wxString& text) {
+        if (isNews) m_core->LogEvent(severity, event::SignatureSession, text);
     };
     const wxString reader = Card::GetReaderName(&card);
     if (!reader.empty()) log(event::Info, CMsg::Format(10613, reader));
@@ -80,13 +90,13 @@ FSmartCardInfos CBaseEngine::DescribeCard() {
     return card;
 }
 
-std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wxString& pin) {
+std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wxString& pin, bool isNews) {
     const auto log = [this](event::Severity severity, unsigned key) {
         m_core->LogEvent(severity, event::SignatureSession, CMsg::Text(key));
     };
     auto& settings = *m_config->GetCSPModuleDescriptor();
     const int reader = m_provider->getSSLReaderID();
-    const FSmartCardInfos card = DescribeCard();
+    const FSmartCardInfos card = DescribeCard(isNews);
 
     if (m_provider->getSSLActive() && Card::GetCardType(reader) == TCOS3 &&
         !Card::CheckTCOSIFDPubkey(reader)) {
@@ -123,4 +133,35 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
         m_core->SaveConfig();
     }
     return session;
+}
+
+// For keys that were lost, and cards that want their PIN for each signature. The PIN is known only for an
+// unattended start. An outcome means that the key refuses it: few wrong ones block a card.
+std::optional<CBaseEngine::Outcome> CBaseEngine::ReopenSession(Reopening reason) {
+    constexpr int pinRefused = -1417;
+    const wxString pin = m_config->GetCSPModuleDescriptor()->GetAdvancedPin();
+    if (!m_config->IsAutostart() || pin.empty()) return {};
+
+    // As long as the old session is open, nothing is read from the card again.
+    const auto former = reason == GivePinAgain ? std::move(m_session) : nullptr;
+    m_session.reset();
+    const bool isCard = m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE;
+    if (isCard) m_provider->setSSLReaderID(m_core->FindCardReader().getId());
+    // Another card may be there by now, and this isn't its PIN.
+    std::shared_ptr<const CCertRaw> certificate = m_provider->GetCertificate(m_certificate->getSerialNum());
+    if (!certificate || !std::ranges::equal(certificate->der(), m_certificate->der())) {
+        logger.error("the key of ", cordelapi::text::utf8(m_certificate->getSignerCN()), " is not there");
+        return {};
+    }
+    m_certificate = std::move(certificate);
+
+    m_provider->setSignHashAlgo(m_config->GetDigestAlgo());
+    m_session = isCard ? OpenCardSession(true, pin, reason == AfterLoss)
+                       : m_provider->OpenSignSession(m_certificate.get(), {});
+    if (!m_session || m_session->isSessionOpen()) return {};
+    const bool isRefused = m_session->getErrorCode() == pinRefused;
+    if (isRefused) LogNoSession();
+    m_session.reset();
+    if (!isRefused) return {};
+    return Outcome{EngineNoSession, LeftInPlace, true};
 }

@@ -42,7 +42,6 @@ enum ProviderError {
     CardRefusesHash = -89,
     UnknownException = -500,
     VisibleSignatureDoesNotFit = -1022,
-    PinRefused = -1417,
 };
 enum { FatalSeverity = 4 };
 
@@ -148,7 +147,11 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     StagedDocument copy(source, target);
     TidyOnce(copy.copy.parent_path());
 
-    CSignatureStatus status = CallProvider(content, copy.copy, settings);
+    const bool wantsPin = m_signaturesPerPin == 1 && m_session && m_session->getSignatureCount() > 0;
+    if (wantsPin)
+        if (const auto ended = ReopenSession(GivePinAgain)) return *ended;
+    CSignatureStatus status = wantsPin && !m_session ? m_provider->status(ConnectionLost)
+                                                     : CallProvider(content, copy.copy, settings);
     // Its time stamp may have been cut short by that.
     if (!status.wasSuccesful() && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     result.errorCode = status.getErrorCode();
@@ -247,12 +250,8 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
                 m_core->LogEvent(event::Error, event::SignatureSession, CMsg::Text(10370));
                 return Outcome{EngineNoSession, LeftInPlace, true};
             }
-            ReopenSession();
-            if (m_session && m_session->getErrorCode() == PinRefused) {  // few wrong ones block a card
-                LogNoSession();
-                return Outcome{EngineNoSession, LeftInPlace, true};
-            }
-            status = CallProvider(source, copy, settings);
+            if (const auto ended = ReopenSession(AfterLoss)) return ended;
+            if (m_session) status = CallProvider(source, copy, settings);
             if (!status.wasSuccesful() && !WaitWhileRunning(pause > 0 ? pause : 2))
                 return Outcome{EngineNotRunning, LeftInPlace};
         }
@@ -412,25 +411,16 @@ CSignatureStatus CBaseEngine::CallProvider(const wxString& input, const platform
     try {
         if (ProcessingModeOf(settings) == TimestampedApart)
             return m_provider->TimestampDocument(input, copy, &settings);
-        return m_provider->SignDocument(input, copy, &settings, m_certificate.get(), m_session.get());
+        const CSignatureStatus status =
+            m_provider->SignDocument(input, copy, &settings, m_certificate.get(), m_session.get());
+        if (status.wasSuccesful() && m_session) m_session->incSignatureCount();
+        return status;
     } catch (const std::exception& error) {
         logger.error("exception while signing ", text::utf8(input), ": ", error.what());
     } catch (...) {
         logger.error("exception while signing ", text::utf8(input));
     }
     return {UnknownException, "General error!", 0};
-}
-
-// A card that was lost needs its PIN again, which is known only for an unattended start.
-void CBaseEngine::ReopenSession() {
-    const wxString pin = m_config->GetCSPModuleDescriptor()->GetAdvancedPin();
-    if (!m_config->IsAutostart() || pin.empty()) return;
-    m_session.reset();
-    m_provider->setSignHashAlgo(m_config->GetDigestAlgo());
-    if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE)
-        m_session = OpenCardSession(true, pin);
-    else if (m_provider->GetCertificate(m_config->GetAutostartCertificate()))
-        m_session = m_provider->OpenSignSession(m_certificate.get(), {});
 }
 
 // False when the engine was stopped meanwhile.
