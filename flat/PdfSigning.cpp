@@ -39,7 +39,12 @@ int PdfSigning::sign() {
     result = CSignMessage::SignBlob(platform::bytesOf(pdf.GetPreparedBytes()), signer, options, message);
     if (!result && !timestampUrl.empty())
         result = CSignMessage::addTimestamp(message, signature.reservedSize, options.hashAlgorithm);
-    return result ? result : pdf.SaveSignature(outputPath, message);
+    if (result) return result;
+    // Viewers take nothing but zeros for unused room. With anything else behind the value they say that the
+    // signature doesn't cover the whole document.
+    platform::Bytes filled = message;
+    if (filled.size() < signature.reservedSize) filled.resize(signature.reservedSize);
+    return pdf.SaveSignature(outputPath, filled);
 }
 
 int PdfSigning::complete() {

@@ -69,9 +69,12 @@ CSignatureStatus CSignatureProvider::SignDocumentRemoteComplete(const wxString& 
     platform::LogScope scope(logger, "SignDocumentRemoteComplete", platform::LogLevel::info);
     const std::string path = text::path(file);
     return status(scope.result(guarded(logger, path, [&] {
+        // Viewers take nothing but zeros for unused room.
+        platform::Bytes filled(signature.begin(), signature.end());
+        if (!filled.empty() && filled.size() < reservedSize) filled.resize(reservedSize);
         return callOr(int(CSignatureStatus::NOT_AVAILABLE), api().SignPDFDocument_FernSig_Step2, path.c_str(),
-                      uint32_t(insertionOffset), uint32_t(reservedSize), uint32_t(signature.size()),
-                      signature.data());
+                      uint32_t(insertionOffset), uint32_t(reservedSize), uint32_t(filled.size()),
+                      filled.data());
     })));
 }
 

@@ -43,6 +43,8 @@ TEST_F(PdfSigning, SignaturesAreValid) {
                                           nullptr, nullptr, nullptr, 1, nullptr, 0, nullptr, nullptr, 0, 0),
                       0);
             EXPECT_TRUE(lab::pdfSignaturesValid(output));
+            EXPECT_NE(lab::run({"pdfsig", "-nocert", output}).text.find("- Total document signed"),
+                      std::string::npos);
             EXPECT_TRUE(lab::pdfSound(output));
         }
     }
