@@ -13,7 +13,7 @@ constexpr int damaged = -1018;
 constexpr int encrypted = -1021;
 constexpr int noPdf = -1029;
 constexpr int noCatalog = -1060;       // the trailer names none
-constexpr int missingCatalog = -1061;  // the one that it names is not there
+constexpr int missingCatalog = -1061;  // the one that it names is not there, or damaged
 
 // What is asked for
 constexpr int tooLong = -1007;  // a path or a text with more than 256 characters

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pdf/Numbers.h"
+#include "pdf/PdfHelper.h"
 
 namespace {
 constexpr std::string_view LineEnds = "\r\n";
@@ -35,6 +36,13 @@ void CPdfObj::CopyFrom(const CPdfObj& other) {
 
 std::string_view CPdfObj::GetContent() const {
     return std::visit([](const auto& text) { return std::string_view(text); }, m_text);
+}
+
+std::string_view CPdfObj::GetBody() const {
+    const std::string_view text = GetContent();
+    const size_t header = text.find("obj"), end = text.rfind("endobj");
+    if (header == text.npos || end == text.npos || end < header + 3) return {};
+    return CPdfHelper::Trim(text.substr(header + 3, end - header - 3));
 }
 
 std::string_view CPdfObj::GetStreamData() const {

@@ -31,6 +31,17 @@ bool isKeyword(std::string_view text, size_t pos, size_t length) {
     };
     return !isLetter(pos + length) && (pos == 0 || !isLetter(pos - 1));
 }
+
+// A search also finds an entry in what is left of a damaged dictionary, but no viewer does.
+bool isDamaged(const CPdfObj& obj, std::string_view key) {
+    const std::string_view text = obj.GetBody();
+    if (!text.starts_with("<<")) return true;
+    const auto found = CPdfObj::ReadDictionaryEntry2(text, key);
+    auto entry = CPdfObj::ReadNextDictionaryEntry(text);
+    while (found && entry && entry->keyPos < found->keyPos)
+        entry = CPdfObj::ReadNextDictionaryEntry(text, entry->valueEnd);
+    return found && !(entry && entry->keyPos == found->keyPos);
+}
 }
 
 int CPdf::Open(const std::string& path) {
@@ -77,7 +88,9 @@ int CPdf::Load() {
 
     if (m_lastTrailer.GetRoot().empty()) return PdfError::noCatalog;
     const CPdfObj* root = GetReferencedObj(m_lastTrailer.GetRoot());
-    return root && root->GetContentLen() > 0 ? 0 : PdfError::missingCatalog;
+    if (!root || isDamaged(*root, "/Pages")) return PdfError::missingCatalog;
+    const CPdfObj* pages = GetPageTree();
+    return pages && isDamaged(*pages, "/Kids") ? PdfError::badStructure : 0;
 }
 
 int CPdf::ParseContent(std::string bytes) {

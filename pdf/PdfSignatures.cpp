@@ -21,14 +21,6 @@ constexpr std::string_view fieldKeys[] = {"/Reason",    "/Location",  "/M",     
                                           "/SubFilter", "/ByteRange", "/Contents",   "/FT",   "/Cert",
                                           "/Type",      "/R",         "/ContactInfo"};
 
-// What an object holds between its header and "endobj".
-std::string_view body(const CPdfObj& obj) {
-    const std::string_view text = obj.GetContent();
-    const size_t header = text.find("obj"), end = text.rfind("endobj");
-    if (header == text.npos || end == text.npos || end < header + 3) return {};
-    return CPdfHelper::Trim(text.substr(header + 3, end - header - 3));
-}
-
 // The text that a string stands for; other values stay as they are.
 std::string textValue(std::string value) {
     CTokHelp::trimLeft(value, "(\t\a\r\n ");
@@ -151,7 +143,7 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value)
     if (!entry) return 0;
     if (const CPdfObj* holder = GetReferencedObj(entry->value)) {
         if (!Spend(holder->GetContentLen())) return PdfError::damaged;
-        entry->value = body(*holder);
+        entry->value = holder->GetBody();
     }
     switch (field) {
         case CONTENTS:

@@ -88,6 +88,10 @@ TEST(PdfReader, RefusesWhatItCannotRead) {
     EXPECT_EQ(openBytes(changed("/Size 6", "/Size 499999")), 0);
     EXPECT_EQ(openBytes(changed("/Root 1 0 R", "")), -1060);
     EXPECT_EQ(openBytes(changed("/Root 1 0 R", "/Root 9 0 R")), -1061);
+    for (const auto& [from, to] :
+         {std::pair("<</Type/Catalog", "< /Type/Catalog"), std::pair("/Type/Catalog", "/TypexCatalog")})
+        EXPECT_EQ(openBytes(changed(from, to)), -1061) << to;
+    EXPECT_EQ(openBytes(changed("/Type/Pages", "/Type>Pages")), -1004);
 
     // Sections without an end, each naming the one before: reading them all would take hours.
     std::string endless = onePage();
