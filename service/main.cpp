@@ -9,6 +9,7 @@
 #include <wx/init.h>
 #include <wx/xml/xml.h>
 
+#include <algorithm>
 #include <clocale>
 #include <cstring>
 #include <iostream>
@@ -40,6 +41,9 @@ Signs the documents that arrive, until SIGTERM or SIGINT.
 
 Exit status: 0 ended by a signal, 1 signing did not start or stopped by itself, 2 wrong options.
 )";
+
+// Seconds between two attempts to start. Each failure may send mails.
+constexpr int shortestPause = 10, longestPause = 300;
 
 enum ExitStatus { Ended = 0, NotSigning = 1, WrongOptions = 2 };
 
@@ -171,10 +175,23 @@ int Run(const Options& options, const sigset_t& ending) {
                           ? "; an operator can start signing at the remote console\n"
                           : "\n");
     // Without a console nobody can start it again, so a server that has stopped signing says so by ending.
+    // Only while its database is away it starts again by itself.
     const timespec second{1, 0};
-    while (core.GetStatus() == QuillmarkCore::Running || core.GetStatus() == QuillmarkCore::Paused ||
-           core.IsRemoteConsoleRunning())
+    for (int pause = shortestPause, waited = 0;;) {
+        const int status = core.GetStatus();
+        const bool signs = status == QuillmarkCore::Running || status == QuillmarkCore::Paused;
+        const bool waits = !signs && core.IsWaiting() && core.GetConfig()->IsAutostart();
+        if (!signs && !waits && !core.IsRemoteConsoleRunning()) break;
         if (::sigtimedwait(&ending, nullptr, &second) > 0) return Ended;
+        if (!waits) {
+            pause = shortestPause;
+            waited = 0;
+        } else if (++waited >= pause) {
+            pause = std::min(2 * pause, longestPause);
+            waited = 0;
+            core.Start(true);
+        }
+    }
     std::cerr << "QMService: not signing; the events above say why\n";
     return NotSigning;
 }

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <regex>
 #include <thread>
 
 #include "apiext/src/CertRaw.h"
@@ -273,11 +274,35 @@ TEST_F(Queue, GoesOnWhenTheDatabaseIsBackAndEndsWhenItStaysAway) {
     for (int i = 0; m_core->GetStatus() == QuillmarkCore::Running && i < 2000; ++i)
         std::this_thread::sleep_for(10ms);
     EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);
+    EXPECT_TRUE(m_core->IsWaiting());
+    s_postgres->start();
+    EXPECT_EQ(m_core->Start(true), QuillmarkCore::Success);
+    EXPECT_FALSE(m_core->IsWaiting());
     m_core.reset();
     EXPECT_TRUE(std::ranges::any_of(m_events.messages, [](const wxString& message) {
         return message.StartsWith(CMsg::Format(10495, ""));
     }));
+}
+
+TEST_F(Queue, ServersOutlastTheirDatabaseButNotAWrongConfiguration) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    tables.add(1, "a.pdf", lab::onePagePdf("page"));
+    const std::string settings = lab::TaskQueue::settings(*s_postgres);
+    const auto changes = [](const std::string& queue) {
+        return std::vector<std::pair<std::string, std::string>>{
+            {"FILESTORE", "SOAP"}, {"<filestoreengine>", queue + "<filestoreengine>"}};
+    };
+    s_postgres->stop();
+    lab::Server server(changes(settings)),
+        misled(changes(std::regex_replace(settings, std::regex("<dsn>"), "<dsn>no")));
+    server.start();
+    misled.start();
+    EXPECT_EQ(misled.stop(0), 1) << misled.output();  // by itself
+    while (server.output().find("could not be established") == std::string::npos)
+        std::this_thread::sleep_for(20ms);
     s_postgres->start();
+    EXPECT_TRUE(tables.finishes(1)) << server.output();
+    EXPECT_EQ(server.stop(SIGTERM), 0);
 }
 
 // A result that the database refuses is told later; the document is not signed again meanwhile.

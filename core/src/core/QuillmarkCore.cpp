@@ -193,6 +193,7 @@ int QuillmarkCore::Start(bool silent, const wxString& pin) {
 }
 
 int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
+    m_waiting = false;
     const auto config = GetConfig();
     const auto certificate = GetCertificate();
     const auto remoteCert = GetRemoteSignCertInfo();

@@ -71,6 +71,10 @@ public:
     int Resume();
     int GetStatus() const { return m_status; }
     void SetCoreStatus(int status) { m_status = status; }
+    // Signing ended, or didn't begin, because something is away that comes back by itself, such as a
+    // database: the host tries again.
+    void SetWaiting(bool waiting) { m_waiting = waiting; }
+    bool IsWaiting() const { return m_waiting; }
 
     wxString GetEngineName() const;
     int GetTotalProcessed() const;
@@ -186,6 +190,7 @@ private:
 
     ApplicationContext* const m_context;  // the host's
     std::atomic<int> m_status = Constructed;
+    std::atomic<bool> m_waiting = false;
     std::mutex m_starting;              // only ever tried: a second start does not wait for the first
     std::atomic<unsigned> m_stops = 0;  // a start sees by it that it was to be stopped meanwhile
 

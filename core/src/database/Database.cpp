@@ -21,6 +21,13 @@ std::string ErrorText(const std::exception& error) {
     return known ? known->get_error_message() : error.what();
 }
 
+bool IsAway(const std::exception& error) {
+    const auto* known = dynamic_cast<const soci::odbc_soci_error*>(&error);
+    if (!known) return false;
+    const std::string state = reinterpret_cast<const char*>(known->odbc_error_code());
+    return state.starts_with("08") || state.starts_with("57P");
+}
+
 long long Integer(const soci::row& row, const std::string& column, long long missing) {
     if (row.get_indicator(column) != soci::i_ok) return missing;
     switch (row.get_properties(column).get_data_type()) {

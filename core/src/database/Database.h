@@ -21,6 +21,8 @@ std::string ConnectionText(const wxString& dsn, const wxString& user, const wxSt
 
 // For the log: what() repeats the statement with its values, among them keys and passwords.
 std::string ErrorText(const std::exception& error);
+// Whether the database can't be reached now, as while it is maintained. A wrong password looks the same.
+bool IsAway(const std::exception& error);
 
 // Columns of a row, by whatever type the driver delivers them; NULL gives `missing` or an empty text.
 long long Integer(const soci::row& row, const std::string& column, long long missing = 0);

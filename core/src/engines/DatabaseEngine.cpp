@@ -22,6 +22,11 @@ constexpr std::chrono::seconds longestUnfinished{1};
 
 }
 
+std::string DatabaseEngine::StartFailure(const std::exception& error) {
+    if (database::IsAway(error)) GetCore()->SetWaiting(true);
+    return database::ErrorText(error);
+}
+
 bool DatabaseEngine::IsUnreported(long long task) const {
     return std::ranges::count(m_finished, task, &Document::task) > 0;
 }

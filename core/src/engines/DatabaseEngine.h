@@ -14,6 +14,9 @@ public:
     void FinishDocuments();
 
 protected:
+    // Why the engine can't start, for people. The host learns whether to try again.
+    std::string StartFailure(const std::exception& error);
+
     // Of a task whose row doesn't tell its result yet.
     struct Document {
         long long task;

@@ -65,9 +65,10 @@ CmdProcessor::Reply CmdProcessor::HandleStartTs(const wxString&) {
 
 CmdProcessor::Reply CmdProcessor::HandleStop(const wxString&) {
     const int status = m_core.GetStatus();
-    if (status != QuillmarkCore::Running && status != QuillmarkCore::Paused)
+    if (status != QuillmarkCore::Running && status != QuillmarkCore::Paused && !m_core.IsWaiting())
         return {LifecycleError, "QUILLMARK IS NOT RUNNING, UNABLE TO STOP INSTANCE"};
     LogRequest(event::Info, 10237);
+    m_core.SetWaiting(false);
     m_core.Stop();
     return {Success, {}};
 }

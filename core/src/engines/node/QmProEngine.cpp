@@ -41,7 +41,7 @@ int CQmProEngine::Initialize(QuillmarkCore* core) {
     try {
         connection->Open();
     } catch (const std::exception& error) {
-        logger.error("got ", database::ErrorText(error));
+        logger.error("got ", StartFailure(error));
         Log(event::Error, event::Configuration, CMsg::Text(10111));
         return EngineMisconfigured;
     }
@@ -77,7 +77,7 @@ bool CQmProEngine::Retrieve(const char* statement, int id, wxString (*announce)(
             if (row.get_indicator("name") != soci::i_null) announcement = announce(row);
         });
     } catch (const std::exception& error) {
-        logger.error("got ", database::ErrorText(error));
+        logger.error("got ", StartFailure(error));
         Log(event::Error, event::BaseApplication, CMsg::Text(10108));
     }
     if (!announcement.empty()) Log(event::Success, event::BaseApplication, announcement);

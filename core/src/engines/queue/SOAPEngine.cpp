@@ -67,7 +67,7 @@ bool CSOAPEngine::OpenDatabase() {
         return true;
     } catch (const std::exception& error) {
         GetCore()->LogEvent(event::Error, event::Configuration,
-                            CMsg::Format(10494, text::fromBytes(database::ErrorText(error))));
+                            CMsg::Format(10494, text::fromBytes(StartFailure(error))));
         return false;
     }
 }
@@ -77,7 +77,7 @@ bool CSOAPEngine::CheckDatabaseVersion() {
     try {
         version = m_database->ReadVersion();
     } catch (const std::exception& error) {
-        logger.error("got ", database::ErrorText(error));
+        logger.error("got ", StartFailure(error));
     }
     const bool known = version >= QueueDatabase::oldestVersion;
     GetCore()->LogEvent(
@@ -103,7 +103,7 @@ bool CSOAPEngine::RetrieveEngine() {
         m_certificateFile = engine.certificateFile;
         return true;
     } catch (const std::exception& error) {
-        logger.error("got ", database::ErrorText(error));
+        logger.error("got ", StartFailure(error));
         GetCore()->LogEvent(event::Error, event::BaseApplication, CMsg::Text(10320));
         return false;
     }
@@ -178,6 +178,7 @@ int CSOAPEngine::Stop() {
 
 int CSOAPEngine::Abort(const wxString& reason) {
     GetCore()->LogEvent(event::Fatal, event::SignatureSession, CMsg::Format(10495, reason));
+    GetCore()->SetWaiting(true);
     GetCore()->Stop();
     return EngineNotRunning;
 }
