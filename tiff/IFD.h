@@ -24,6 +24,9 @@ public:
     const CDirectoryEntry* getImageByteCountsEntry() const;  // and how long
     const CDirectoryEntry* GetSignatureEntry() const { return GetEntryByTag(signatureTag); }
 
+    // Of all that the page leads to. What several fields share counts for each.
+    uint64_t getDataLength() const;
+
     // What a signature of this page covers: everything but positions in the file and signatures, so it stays
     // the same when the file is written anew. Leads into the file. 0 or noImageData; throws for damaged
     // pages.

@@ -120,6 +120,11 @@ TEST_F(Tiff, DamagedFiles) {
     EXPECT_EQ(error(make({page, page})), 0);
     EXPECT_EQ(error(make({page, page}, true, 1)), CTiff::unreadable);       // comes back to itself
     EXPECT_EQ(error(make({page, page}, true, 50'000)), CTiff::unreadable);  // leads out of the file
+    // Many fields, or many pages, that share what stands behind the header
+    std::vector<Field> fields(100, {60000, 7, 1'000, "", 8});
+    fields.insert(fields.begin(), page.begin(), page.end());
+    EXPECT_EQ(error(make({fields})), CTiff::unreadable);
+    EXPECT_EQ(error(make({100, {stripOffset, {279, 4, 1, "", 3'000}}})), CTiff::unreadable);
     EXPECT_EQ(error(path("missing")), CTiff::noTiff);
     std::filesystem::resize_file(path("made.tif"), 1ull << 32);
     EXPECT_EQ(error(path("made.tif")), CTiff::unreadable);
@@ -149,9 +154,6 @@ TEST_F(Tiff, PagesThatCannotBeSigned) {
     const Field shortOffset{273, 3, 1, "", 8}, shortLength{279, 3, 1, "", 5}, farLength{279, 4, 1, "", 5'000};
     const Field twoLengths{279, 3, 2, "", 5}, subPages{330, 4, 1, "", 16}, oldJpeg{513, 4, 1, "", 8};
     const Field farText{305, 2, 100'000, "x"};
-    // Thousands of fields that share what stands behind the header
-    std::vector<Field> bomb(65'000, {60000, 7, 700'000, "", 8});
-    bomb.insert(bomb.begin(), {stripOffset, stripLength});
     enum Result { fine, noImageData, damaged, notWritable };
     struct {
         std::vector<Field> fields;
@@ -166,7 +168,6 @@ TEST_F(Tiff, PagesThatCannotBeSigned) {
         {{stripOffset, twoLengths}, damaged},
         {{stripOffset, farLength}, damaged},
         {{stripOffset, stripLength, farText}, damaged},
-        {bomb, damaged},
         {{shortOffset, stripLength}, notWritable},
         {{stripOffset, stripLength, subPages}, notWritable},
         {{stripOffset, stripLength, oldJpeg}, notWritable},
