@@ -94,13 +94,12 @@ CURLcode trustStore(CURL*, void* context, void*) {
     return CURLE_OK;
 }
 
-// For the log, where no password may appear.
-std::string withoutLogin(const std::string& url) {
-    size_t host = url.find("//"), path = url.find_first_of("/?#", host == std::string::npos ? 0 : host + 2);
-    size_t at = url.rfind('@', path);
-    return host == std::string::npos || at == std::string::npos || at < host
-               ? url
-               : url.substr(0, host + 2) + url.substr(at + 1);
+// For the log, where no password and no access key may appear.
+std::string withoutSecrets(const std::string& url) {
+    const std::string plain = url.substr(0, url.find('?'));
+    const size_t host = plain.find("//");
+    const size_t at = host == plain.npos ? host : plain.rfind('@', plain.find('/', host + 2));
+    return at == plain.npos || at < host ? plain : plain.substr(0, host + 2) + plain.substr(at + 1);
 }
 
 HttpReply::How outcome(CURLcode code, const char* message) {
@@ -186,8 +185,10 @@ HttpReply http(const HttpRequest& request) {
     if (reply.how != HttpReply::tooLong) reply.how = outcome(code, message);
     if (reply.how != HttpReply::ok) {
         reply.body.clear();
-        logger.debug(request.verb, " ", withoutLogin(request.url), ": ",
-                     message[0] ? message : curl_easy_strerror(code));
+        logger.warn(request.verb, " ", withoutSecrets(request.url), ": ",
+                    message[0] ? message : curl_easy_strerror(code));
+    } else if (reply.status >= 400) {
+        logger.warn(request.verb, " ", withoutSecrets(request.url), ": answer ", reply.status);
     }
     return std::move(reply);
 }

@@ -35,7 +35,7 @@ void CTiff::open() {
         if (m_file->GetSize() > UINT32_MAX) throw std::runtime_error("the file is too large");
         init();
     } catch (const std::exception& error) {
-        logger.warn("caught unexpected exception:\r\n", error.what());
+        logger.warn("caught unexpected exception: ", error.what());
         m_lastError = unreadable;
     }
 }

@@ -12,11 +12,10 @@ using platform::Path;
 std::vector<Path> FoldersToScan(const Path& root, bool recursive, const std::vector<Path>& except) {
     if (!recursive) return {root};
     std::vector<Path> found;
-    std::set<Path> seen;
+    std::set<std::pair<uint64_t, uint64_t>> seen;
     const auto isNew = [&](const Path& folder) {
-        std::error_code error;
-        const Path real = std::filesystem::canonical(folder, error);
-        return !error && seen.insert(real).second;
+        const auto facts = platform::fileFacts(folder);
+        return facts && seen.emplace(facts->device, facts->inode).second;
     };
     for (const Path& folder : except) isNew(folder);
     const auto isReal = [](const std::filesystem::directory_entry& entry) {
