@@ -52,7 +52,8 @@ unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string&
     if (!profile) return fail(noCard);
     readers.ShareSCProfile(reader, profile);
     auto card = std::make_unique<CSCM_Interface>(profile, slot);
-    // What was selected last may no longer be, if the profile has been in use.
+    // The profile may have been in use, and what was agreed and selected then may no longer hold.
+    profile->card().channel.reset();
     if (!card->IsPACECard()) profile->card().SCSelectMF();
     if (!card->InitPACE(accessNumber)) return fail(noPACE);
     if (!card->VerifyPIN(pin)) return fail(noPIN);

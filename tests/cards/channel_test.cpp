@@ -107,6 +107,18 @@ public:
     bool lies = false;
     const Bytes signature = Bytes(256, 0x5A), serial = fromHex("00 00 00 12 34 56 78 90");
 
+    static Bytes mac(ByteView key, Bytes data) {
+        data.push_back(0x80);
+        while (data.size() % 8) data.push_back(0);
+        const ByteView first = key.first(8), second = key.subspan(8, 8);
+        Bytes value(8);
+        for (size_t at = 0; at < data.size(); at += 8) {
+            for (size_t i = 0; i < 8; ++i) value[i] ^= data[at + i];
+            value = des(first, value, true);
+        }
+        return des(first, des(second, value, false), true);
+    }
+
     Bytes number(const char* name) const {
         BIGNUM* value = nullptr;
         EVP_PKEY_get_bn_param(m_key.get(), name, &value);
@@ -159,17 +171,7 @@ private:
         output.resize(static_cast<size_t>(length));
         return output;
     }
-    Bytes mac(Bytes data) const {
-        data.push_back(0x80);
-        while (data.size() % 8) data.push_back(0);
-        const ByteView first = ByteView(m_macKey).first(8), second = ByteView(m_macKey).subspan(8, 8);
-        Bytes value(8);
-        for (size_t at = 0; at < data.size(); at += 8) {
-            for (size_t i = 0; i < 8; ++i) value[i] ^= data[at + i];
-            value = des(first, value, true);
-        }
-        return des(first, des(second, value, false), true);
-    }
+    Bytes mac(const Bytes& data) const { return mac(m_macKey, data); }
 
     Bytes internalAuthenticate(const Bytes& terminal) {
         if (!refusals.empty()) {
@@ -221,6 +223,13 @@ private:
     const platform::ssl::Key m_key;
     Bytes m_terminal, m_challenge, m_seed, m_encryptionKey, m_macKey, m_counter;
 };
+
+// The worked example of ICAO 9303-11, D.4.
+TEST(DeviceAuthentication, ChecksumsAreThoseOfTheStandard) {
+    EXPECT_EQ(toHex(TerminalCard::mac(fromHex("F1CB1F1FB5ADF208806B89DC579DC1F8"),
+                                      fromHex("887022120C06C227 0CA4020C80000000 8709016375432908C044F6"))),
+              "BF8B92D635FF24F8");
+}
 
 TEST(DeviceAuthentication, OnlyKnownTerminalsGetSignatures) {
     const auto card = std::make_shared<TerminalCard>();

@@ -168,6 +168,9 @@ private:
     bool ApplyParameterFile(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     cordelapi::core::CSignatureStatus CallProvider(const wxString& input, const platform::Path& output,
                                                    const cordelapi::core::CSignatureDescriptor& settings);
+    bool WantsPinAgain() const {  // the card, before it signs once more
+        return m_signaturesPerPin == 1 && m_session && m_session->getSignatureCount() > 0;
+    }
     enum Reopening { AfterLoss, GivePinAgain };
     std::optional<Outcome> ReopenSession(Reopening);
     bool WaitWhileRunning(int seconds) const;

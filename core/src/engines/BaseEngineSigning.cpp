@@ -147,7 +147,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     StagedDocument copy(source, target);
     TidyOnce(copy.copy.parent_path());
 
-    const bool wantsPin = m_signaturesPerPin == 1 && m_session && m_session->getSignatureCount() > 0;
+    const bool wantsPin = WantsPinAgain();
     if (wantsPin)
         if (const auto ended = ReopenSession(GivePinAgain)) return *ended;
     CSignatureStatus status = wantsPin && !m_session ? m_provider->status(ConnectionLost)
@@ -240,6 +240,10 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
                 : CMsg::Format(11047, hashAlgorithm(settings.getSignatureHashAlgo()).name);
         if (!hashFromTask) return endSession(message);
         m_core->LogEvent(event::Error, event::SignatureSession, message);
+    }
+    if (refused == ConnectionLost && WantsPinAgain()) {  // nobody has told it, so trying again is no use
+        m_core->LogEvent(event::Warning, event::SignatureSession, CMsg::Text(11051));
+        return Outcome{EngineNoSession, LeftInPlace, true};
     }
     if (refused == ConnectionLost) {
         m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10241));
