@@ -93,9 +93,9 @@ int SignHashRaw(const unsigned char* hash, int hashLength, unsigned char* signat
 API_ALIAS(SignHashRaw);
 
 int GetPKCS7Size(int certIndex, uint32_t* size, int hashAlgorithm) {
-    if (certIndex >= CordelCrypto::CCertInfo::GetNumCerts()) return CSignMessage::noCertificate;
     constexpr int noEstimate = -29;
-    return api::guarded("GetPKCS7Size", noEstimate, [&] {
+    return api::guarded("GetPKCS7Size", noEstimate, [&]() -> int {
+        if (certIndex >= CordelCrypto::CCertInfo::GetNumCerts()) return CSignMessage::noCertificate;
         const platform::Bytes sample(128);
         size_t length = 0;
         if (!size || CSignMessage::SignBlobForLength(sample, CCertHandler::GetSigner(certIndex, false),

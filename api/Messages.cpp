@@ -60,7 +60,7 @@ constexpr Message messages[] = {
 
 }
 
-const char* errorText(int code, int table) {
+const char* GetErrorText(int code, int table) {
     for (const auto& row : messages)
         if (row.code == code) return (table == 1 || table == 2) && row.plain ? row.plain : row.text;
     return "";

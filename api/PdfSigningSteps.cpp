@@ -31,6 +31,12 @@ int prepare(CPdfSign& signer, const char* path, int certIndex, const char* reaso
     return signer.SignPDFFile(textOf(path), job.signature);
 }
 
+bool hasCertificate(int certIndex) {
+    size_t length = 0;
+    return CSignMessage::SignBlobForLength({}, CCertHandler::GetSigner(certIndex, false), api::signOptions(),
+                                           length) == 0;
+}
+
 int copyDigest(platform::ByteView data, int hashAlgorithm, unsigned char* digest) {
     const auto hash = CSignMessage::HashBlob(data, hashAlgorithm);
     uint32_t length = 0;
@@ -64,9 +70,10 @@ int SignPDFDocument_FernSig_Step1(const char* inputPath, const char* outputPath,
                                    signerName, date, showAdobeLayer, background, backgroundPath, fields,
                                    fieldCount, lockAction, ignoreTransparency, contact);
         job.signer = CCertHandler::GetSigner(certIndex, false);
+        if (int result = job.complete()) return result;
         // Here a location that is too long is told before a reason.
         if (job.signature.location.size() > api::PdfSigning::maxText) return api::PdfSigning::locationTooLong;
-        if (int result = job.complete()) return result;
+        if (job.signature.reason.size() > api::PdfSigning::maxText) return api::PdfSigning::reasonTooLong;
         job.signature.reservedSize = reservedSize;
         CPdfSign signer;
         int result = signer.SignPDFFile(textOf(inputPath), job.signature);
@@ -120,6 +127,7 @@ int GetPDFSignature(const char* path, int certIndex, const char* reason, const c
         CPdfSign signer;
         if (int result = prepare(signer, path, certIndex, reason, location, signerName, date, reservedSize))
             return result;
+        if (!hasCertificate(certIndex)) return badCertificate;
         CSignMessage::setCAdES_Level(1);
         platform::Bytes value;
         const auto prepared = platform::bytesOf(signer.GetPreparedBytes());
@@ -141,10 +149,7 @@ int MergeTimestamp(const char* inputPath, const char* outputPath, int certIndex,
         if (int result =
                 prepare(signer, inputPath, certIndex, reason, location, signerName, date, reservedSize))
             return result;
-        size_t needed = 0;
-        if (CSignMessage::SignBlobForLength({}, CCertHandler::GetSigner(certIndex, false), api::signOptions(),
-                                            needed))
-            return badCertificate;
+        if (!hasCertificate(certIndex)) return badCertificate;
 
         const auto given = api::view(signature, reservedSize);
         const auto message = given.first(CPdfHelper::getSeqLength(platform::textOf(given)));

@@ -30,7 +30,7 @@ struct Opened {
 };
 std::unique_ptr<Opened> opened;
 
-int openTiff(const char* path, CTiff*& tiff) {
+int OpenTiffCached(const char* path, CTiff*& tiff) {
     const std::string name = textOf(path);
     const auto facts = platform::fileFacts(name);
     if (!facts || !platform::isReadable(name)) return CTiff::unreadable;
@@ -64,7 +64,7 @@ int copyOut(const char* path, int signatureIndex, Reader read, uint8_t* buffer, 
     CTiff* tiff = nullptr;
     CPieces data;
     const auto index = static_cast<uint32_t>(signatureIndex);
-    int error = openTiff(path, tiff);
+    int error = OpenTiffCached(path, tiff);
     if (!error) error = (tiff->*read)(index, data);
     if (error) return error;
     if (!length || data.size() > UINT32_MAX) return CTiff::unreadable;
@@ -117,7 +117,7 @@ int GetTiffCertField(const char* path, int signatureIndex, const char* field, ch
 int GetTiffPageCount(const char* path) {
     return guarded("GetTiffPageCount", CTiff::unreadable, [&] {
         CTiff* tiff = nullptr;
-        const int error = openTiff(path, tiff);
+        const int error = OpenTiffCached(path, tiff);
         return error ? error : static_cast<int>(tiff->GetPageCount());
     });
 }
@@ -125,7 +125,7 @@ int GetTiffPageCount(const char* path) {
 int GetTiffSignatureCount(const char* path) {
     return guarded("GetTiffSignatureCount", CTiff::unreadable, [&] {
         CTiff* tiff = nullptr;
-        const int error = openTiff(path, tiff);
+        const int error = OpenTiffCached(path, tiff);
         return error ? error : tiff->getSignatureCount();
     });
 }

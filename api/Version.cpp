@@ -21,5 +21,5 @@ char* GetCordelAPIVersionA(char* productText) {
 }
 
 const char* getErrorCodeText() {
-    return api::errorText(100);
+    return api::GetErrorText(100);
 }

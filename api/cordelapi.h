@@ -397,6 +397,8 @@ int GetSignaturePKCS1Cert(const char* path, int signatureIndex, int certIndex, u
 int GetSignatureCertField(const char* path, int signatureIndex, const char* field, char* text, int* length);
 int GetSignatureCertChainField(const char* path, int signatureIndex, const char* field, char* text,
                                int* length, int chainIndex);
+int GetSignatureCertChainFieldA(const char* path, int signatureIndex, const char* field, char* text,
+                                int* length, int chainIndex);  // of the signer, whatever the index
 int GetSignatureCertChainSize(const char* path, int signatureIndex);
 int GetTsrCertField(const char* path, int signatureIndex, const char* field, char* text, int* length);
 int IsQualified(const char* path, int signatureIndex);

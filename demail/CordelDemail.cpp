@@ -136,7 +136,7 @@ int CCordelDemail::saveDeMailFromMailBox(const std::string& mailbox, const std::
     for (int64_t left = end - begin; left > 0; left -= file->gcount()) {
         file->read(block.data(), std::min(left, std::ssize(block)));
         const std::string_view got(block.data(), static_cast<size_t>(file->gcount()));
-        if (got.empty() || !target.write(withCrLf(got, previous))) break;
+        if (got.empty() || !target.write(checkCRLF(got, previous))) break;
     }
     // A stream that has given all it was asked for is good.
     if (begin >= 0 && begin < end && *file && target.commit()) return 0;

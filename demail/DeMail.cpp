@@ -15,7 +15,7 @@ constexpr int64_t longestHeader = 1 << 20;  // what has no line break for so lon
 constexpr std::string_view lineBreak = "\r\n";
 constexpr std::string_view blanks = " \t\r\n";
 
-std::string withoutBlanks(std::string text) {
+std::string removeFoldingWS(std::string text) {
     std::erase_if(text, [](char c) { return blanks.find(c) != blanks.npos; });
     return text;
 }
@@ -76,15 +76,15 @@ int64_t DeMail::readHeaders(int64_t begin, int64_t end) {
 
 // Gives what follows them.
 std::string_view DeMail::takeHeaders(std::string_view text) {
-    m_headers.clear();
+    m_headerMap.clear();
     std::string_view rest = text;
     do {
         const std::string_view header = rest.substr(0, headerLength(rest));
         rest.remove_prefix(header.size());
         char previous = '\r';
-        std::string line = withCrLf(header, previous);
+        std::string line = checkCRLF(header, previous);
         std::string name = CTokHelp::toLower(line.substr(0, line.find(':')));
-        m_headers.emplace(std::move(name), std::move(line));
+        m_headerMap.emplace(std::move(name), std::move(line));
         // The header that crosses the limit still counts.
     } while (!rest.empty() && !CTokHelp::isLineEnd(rest.front()) &&
              std::ssize(text) - std::ssize(rest) <= MAX_SUPPORTED_HEADER_LENGTH);
@@ -93,7 +93,7 @@ std::string_view DeMail::takeHeaders(std::string_view text) {
 
 void DeMail::findBody(int64_t begin, int64_t end) {
     constexpr int64_t step = 4096;
-    m_bodyBegin = begin;
+    m_bodyStart = begin;
     for (m_bodyEnd = end; m_bodyEnd > begin;) {
         const int64_t from = std::max(begin, m_bodyEnd - step);
         const size_t last = read(from, m_bodyEnd).find_last_not_of(lineBreak);
@@ -103,7 +103,7 @@ void DeMail::findBody(int64_t begin, int64_t end) {
 }
 
 void DeMail::readIntegrity() {
-    for (const std::string& token : tokenize(withoutBlanks(getHeaderValue("x-de-mail-integrity")), ';')) {
+    for (const std::string& token : tokenize(removeFoldingWS(getHeaderValue("x-de-mail-integrity")), ';')) {
         const size_t equals = token.find('=');
         if (equals != token.npos)
             m_integrityTokens.emplace(token.substr(0, equals), token.substr(equals + 1));
@@ -126,8 +126,8 @@ void DeMail::readIntegrity() {
 }
 
 std::string DeMail::getHeader(const std::string& name) const {
-    const auto found = m_headers.find(name);
-    return found == m_headers.end() ? std::string() : found->second;
+    const auto found = m_headerMap.find(name);
+    return found == m_headerMap.end() ? std::string() : found->second;
 }
 
 std::string DeMail::getHeaderValue(const std::string& name) const {
@@ -165,7 +165,7 @@ std::string DeMail::getSignatureOrHeaderHash() const {
 }
 
 std::string DeMail::getSignerCertificate() const {
-    return base64_decode(withoutBlanks(getHeaderValue("x-de-mail-signature-certificate")));
+    return base64_decode(removeFoldingWS(getHeaderValue("x-de-mail-signature-certificate")));
 }
 
 void DeMail::populateHeaderHash(IMessageDigest& digest) const {
@@ -177,8 +177,8 @@ void DeMail::populateBodyHash(IMessageDigest& digest) const {
     constexpr int64_t step = 1 << 16;
     digest.Reset();
     char previous = '\r';
-    for (int64_t at = m_bodyBegin; at < m_bodyEnd; at += step)
-        digest.AddData(platform::bytesOf(withCrLf(read(at, std::min(at + step, m_bodyEnd)), previous)));
+    for (int64_t at = m_bodyStart; at < m_bodyEnd; at += step)
+        digest.AddData(platform::bytesOf(checkCRLF(read(at, std::min(at + step, m_bodyEnd)), previous)));
     digest.AddData(platform::bytesOf(lineBreak));
 }
 

@@ -24,7 +24,7 @@ public:
 
     // The headers as they stand in the message, with name and line breaks, by their names in lower case. Of
     // several with the same name the first counts.
-    const std::map<std::string, std::string>& getHeaderMap() const { return m_headers; }
+    const std::map<std::string, std::string>& getHeaderMap() const { return m_headerMap; }
     std::string getHeader(const std::string& name) const;
     // Without its name and its line break; a folded value stays as it is.
     std::string getHeaderValue(const std::string& name) const;
@@ -51,10 +51,10 @@ private:
     std::string read(int64_t begin, int64_t end) const;
 
     std::unique_ptr<std::istream> m_stream;
-    std::map<std::string, std::string> m_headers;
+    std::map<std::string, std::string> m_headerMap;
     std::map<std::string, std::string> m_integrityTokens;
     std::vector<std::string> m_hashedHeaderNames;
     std::string m_headerDataToHash;
-    int64_t m_bodyBegin = 0;
+    int64_t m_bodyStart = 0;
     int64_t m_bodyEnd = 0;  // without the line breaks at the end
 };

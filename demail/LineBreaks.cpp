@@ -1,6 +1,6 @@
 #include "demail/LineBreaks.h"
 
-std::string withCrLf(std::string_view text, char& previous) {
+std::string checkCRLF(std::string_view text, char& previous) {
     std::string result;
     result.reserve(text.size() + text.size() / 32);
     while (!text.empty()) {

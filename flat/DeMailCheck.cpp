@@ -41,24 +41,55 @@ struct Hashes {
     }
 };
 
+// Text of a message as it may stand in the log.
+std::string shown(std::string text) {
+    constexpr size_t longest = 100;
+    text.resize(std::min(text.size(), longest));
+    std::ranges::replace_if(
+        text, [](unsigned char c) { return c < ' '; }, ' ');
+    return text;
+}
+
+template <class... Parts>
+int found(DeMailVerifier::Finding finding, const Parts&... text) {
+    logger.error(text...);
+    return finding;
+}
+
 // The first broken rule, or else all that doesn't fit the content.
-int check(const DeMail& message, const Hashes& hashes, int* certificateResult) {
-    if (!DeMailVerifier::isVersionSupported(message)) return DeMailVerifier::badVersion;
-    if (!DeMailVerifier::validateHeadersForType(message)) return DeMailVerifier::badHeaders;
-    if (message.getIntegrityToken("v") != "1") return DeMailVerifier::badIntegrityVersion;
-    if (message.getIntegrityToken("c") != "simple/simple") return DeMailVerifier::badCanonicalisation;
-    if (!DeMailVerifier::validateIntegrityTokens(message)) return DeMailVerifier::badHashedHeaders;
-    if (hashes.headers.empty()) return DeMailVerifier::badHashAlgorithm;
+int CheckDeMailSignature(const DeMail& message, const Hashes& hashes, int* certificateResult) {
+    using enum DeMailVerifier::Finding;
+    if (!DeMailVerifier::isVersionSupported(message))
+        return found(badVersion, "unsupported de-mail version found: ", shown(message.getDeMailVersion()));
+    if (!DeMailVerifier::validateHeadersForType(message)) return found(badHeaders, "invalid headers");
+    if (message.getIntegrityToken("v") != "1") return found(badIntegrityVersion, "invalid v integrity tag");
+    if (message.getIntegrityToken("c") != "simple/simple")
+        return found(badCanonicalisation, "invalid c integrity tag");
+    if (!DeMailVerifier::validateIntegrityTokens(message))
+        return found(badHashedHeaders, "invalid integrity header tokens");
+    if (hashes.headers.empty())
+        return found(badHashAlgorithm,
+                     "hash algorithm from integrity header: ", shown(message.getHashAlgorithm()),
+                     " is unsupported");
 
     int result = 0;
-    if (message.getIntegrityToken("bh") != base64_encode(hashes.body)) result |= DeMailVerifier::otherBody;
+    const std::string body = base64_encode(hashes.body), givenBody = message.getIntegrityToken("bh");
+    if (givenBody != body)
+        result |=
+            found(otherBody, "body hash invalid: from header: ", shown(givenBody), "  calculated: ", body);
+    const std::string headers = base64_encode(hashes.headers);
     if (!message.getIsSigned()) {
-        if (DeMailVerifier::shouldBeSigned(message)) result |= DeMailVerifier::notSigned;
-        if (message.getIntegrityToken("b") != base64_encode(hashes.headers))
-            result |= DeMailVerifier::otherHeaders;
+        if (DeMailVerifier::shouldBeSigned(message))
+            result |= found(notSigned, "unsigned message found while signature is mandatory.");
+        const std::string given = message.getIntegrityToken("b");
+        if (given != headers)
+            result |= found(otherHeaders, "calculated header hash(", headers,
+                            ") does not math the provided one (", shown(given), ")");
         return result;
     }
-    if (hashes.givenHeaders != hashes.headers) result |= DeMailVerifier::otherSignedHeaders;
+    if (hashes.givenHeaders != hashes.headers)
+        result |= found(otherSignedHeaders, "calculated header hash(", headers,
+                        ") does not math the signed one (", base64_encode(hashes.givenHeaders), ")");
     if (certificateResult) {
         const std::string certificate = message.getSignerCertificate();
         const std::string signature = message.getSignatureOrHeaderHash();
@@ -76,7 +107,7 @@ int api::checkDeMail(const char* path, int64_t begin, int64_t end, const DeMailF
         if (!loaded) return loadResult;
         const DeMail& message = *loaded;
         const Hashes hashes(message);
-        const int result = loadResult | check(message, hashes, findings.certificateResult);
+        const int result = loadResult | CheckDeMailSignature(message, hashes, findings.certificateResult);
         if (result) logger.warn("De-Mail ", path, ": findings ", std::hex, result);
 
         api::copyText(message.getDeMailVersion(), findings.version, cordelapi_room::deMailVersion);

@@ -19,6 +19,9 @@ std::string certificateName(platform::ByteView der) {
 }
 
 int PdfSigning::sign() {
+    if (signature.reason.size() > maxText) return reasonTooLong;
+    if (signature.location.size() > maxText || (signature.contact && signature.contact->size() > maxText))
+        return locationTooLong;
     if (int result = complete()) return result;
 
     // In a PDF the dictionary names the time of signing, so the signature itself must not.
@@ -48,10 +51,6 @@ int PdfSigning::sign() {
 }
 
 int PdfSigning::complete() {
-    if (signature.reason.size() > maxText) return reasonTooLong;
-    if (signature.location.size() > maxText || (signature.contact && signature.contact->size() > maxText))
-        return locationTooLong;
-
     signature.date = textOf(date);
     if (signature.date.empty()) {
         options.signingTime = platform::now().time;

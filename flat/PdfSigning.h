@@ -21,7 +21,7 @@ struct PdfSigning {
     static constexpr int reasonTooLong = -1051;
     static constexpr int locationTooLong = -1052;
     static constexpr size_t maxText = 1023;
-    /// Fills in date and name. 0, badDate or one of these codes.
+    /// Fills in date and name. 0 or badDate.
     int complete();
     /// Reserves room in the document, signs what is around the room, adds the time stamp and fills the room.
     int sign();

@@ -9,7 +9,7 @@ CDirectoryEntry::CDirectoryEntry(std::shared_ptr<const CFileReader> file, const 
       m_type(m_file->GetConverter().ReadUInt16(&m_data[2])),
       m_count(m_file->GetConverter().ReadUInt32(&m_data[4])) {}
 
-std::array<uint8_t, 4> CDirectoryEntry::GetInnerPayload() const {
+std::array<uint8_t, 4> CDirectoryEntry::GetPaddedPayload() const {
     std::array<uint8_t, 4> padded{};
     std::copy_n(&m_data[8], std::min<uint64_t>(GetPayloadSizeInBytes(), padded.size()), padded.begin());
     return padded;

@@ -52,9 +52,9 @@ public:
     bool DataIsExternal() const { return GetPayloadSizeInBytes() > 4; }
 
     platform::ByteView GetDescriptionData() const { return platform::ByteView(m_data).first(8); }
-    std::array<uint8_t, 4> GetInnerPayload() const;  // one that is not external, and zeros behind it
-    void AppendPayload(CPieces& pieces) const;       // throws when the file doesn't have it
-    std::vector<uint32_t> GetNumbers() const;        // of a SHORT or LONG field; throws for others
+    std::array<uint8_t, 4> GetPaddedPayload() const;  // one that is not external, and zeros behind it
+    void AppendPayload(CPieces& pieces) const;        // throws when the file doesn't have it
+    std::vector<uint32_t> GetNumbers() const;         // of a SHORT or LONG field; throws for others
 
 private:
     std::shared_ptr<const CFileReader> m_file;

@@ -97,7 +97,7 @@ int CIFD::GetDataToSign(CPieces& data) const {
         if (entry.DataIsExternal())
             external.push_back(&entry);
         else
-            data.append(entry.GetInnerPayload());
+            data.append(entry.GetPaddedPayload());
     }
     for (const CDirectoryEntry* entry : external) entry->AppendPayload(data);
     for (const auto [offset, length] : GetImageData()) data.append(m_file, offset, length);

@@ -85,7 +85,7 @@ void CIFD::writeTo(platform::PendingFile& output, uint64_t start, bool last) con
             payload.read([&](auto piece) { head.insert(head.end(), piece.begin(), piece.end()); });
             head.resize(head.size() + getCharPaddingLength(*entry));
         } else {
-            std::ranges::copy(entry->GetInnerPayload(), &head[value]);
+            std::ranges::copy(entry->GetPaddedPayload(), &head[value]);
         }
         if (entry == getImageOffsetsEntry()) imageOffsets = value;
         at += 12;

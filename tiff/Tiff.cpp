@@ -4,6 +4,7 @@
 #include "platform/Log.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -57,16 +58,17 @@ void CTiff::init() {
         m_lastError = noTiff;
         return;
     }
-    // Directories don't overlap. When they take more room than the file has, their chain has come back to
-    // itself.
+    // Directories don't overlap, and no page comes twice.
     uint64_t directories = 0;
+    std::unordered_set<uint32_t> seen;
     // Pages and fields may share some bytes. Thousands that share large ones make gigabytes of a small file.
     uint64_t data = 0;
     uint32_t next = converter.ReadUInt32(&header[4]);
     do {
         const CIFD& page = m_pages.emplace_back(m_file, next);
         directories += page.getIfdLength();
-        if (directories > m_file->GetSize()) throw std::runtime_error("the chain of pages has no end");
+        if (!seen.insert(next).second || directories > m_file->GetSize())
+            throw std::runtime_error("the chain of pages has no end");
         data += page.getDataLength();
         if (data > 10 * m_file->GetSize()) throw std::runtime_error("the pages hold more than the file");
         next = page.GetOffsetOfNextIFD();

@@ -73,6 +73,8 @@ TEST(PdfSignatureInspection, SaysWhatWasSignedByWhom) {
         char issuer[cordelapi_room::certificateField] = "";
         EXPECT_EQ(GetSignatureCertChainField(file.c_str(), index, "DISPLAYNAME", issuer, &length, 0), 0);
         EXPECT_STREQ(issuer, "Test Ca");
+        EXPECT_EQ(GetSignatureCertChainFieldA(file.c_str(), index, "DISPLAYNAME", issuer, &length, 0), 0);
+        EXPECT_STREQ(issuer, "Test Signer RSA");
         EXPECT_EQ(GetSignatureCertChainSize(file.c_str(), index), 2);
     }
 }

@@ -71,6 +71,8 @@ TEST(PdfSteps, TimestampIsFetchedByTheCaller) {
     EXPECT_EQ(GetNewPDFHashValue(input.c_str(), "", "", "A", date, 99, digest.data(), room), -1008);
     const auto signedDigest = digest;
 
+    EXPECT_EQ(GetPDFSignature(input.c_str(), 99, "", "", "A", date, signature.data(), room, digest.data(), 1),
+              -29);
     ASSERT_EQ(
         GetPDFSignature(input.c_str(), lab::rsa, "", "", "A", date, signature.data(), room, digest.data(), 1),
         0);

@@ -27,9 +27,9 @@ TEST(FlatApi, VersionAndMessages) {
     EXPECT_STREQ(GetCordelAPIVersion(product), "2.4.3.13, PDF-Lib 2.4.4.53");
     EXPECT_STRNE(product, "");
     EXPECT_STREQ(getErrorCodeText(), "");
-    EXPECT_STREQ(api::errorText(36), "Grund");
-    EXPECT_STREQ(api::errorText(12, 1), "nur zur Verschluesselung");
-    EXPECT_STREQ(api::errorText(40), "");
+    EXPECT_STREQ(api::GetErrorText(36), "Grund");
+    EXPECT_STREQ(api::GetErrorText(12, 1), "nur zur Verschluesselung");
+    EXPECT_STREQ(api::GetErrorText(40), "");
 }
 
 }

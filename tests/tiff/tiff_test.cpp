@@ -118,7 +118,9 @@ TEST_F(Tiff, DamagedFiles) {
     const std::vector<Field> page{stripOffset, stripLength};
     const auto error = [](const std::string& file) { return CTiff(file).getLastError(); };
     EXPECT_EQ(error(make({page, page})), 0);
-    EXPECT_EQ(error(make({page, page}, true, 1)), CTiff::unreadable);       // comes back to itself
+    const std::string loop = make({page, page}, true, 1);  // comes back to itself
+    std::filesystem::resize_file(loop, UINT32_MAX);        // and there seems to be room for millions of pages
+    EXPECT_EQ(error(loop), CTiff::unreadable);
     EXPECT_EQ(error(make({page, page}, true, 50'000)), CTiff::unreadable);  // leads out of the file
     // Many fields, or many pages, that share what stands behind the header
     std::vector<Field> fields(100, {60000, 7, 1'000, "", 8});
