@@ -121,7 +121,7 @@ unsigned long* CCertHandler::GetEntryPINHandle(std::string_view store, int posit
         handle = reinterpret_cast<unsigned long*>(sessions.back().get());
     }
     platform::Bytes signature;
-    if (test && CSignMessage::SignBlob(platform::bytesOf("test"), GetSigner(position),
+    if (test && CSignMessage::SignBlob(platform::bytesOf("Vorlund GmbH - CordelAPI"), GetSigner(position),
                                        {.hashAlgorithm = hashAlgorithm}, signature) != 0) {
         ReleaseHandle(handle);
         return nullptr;

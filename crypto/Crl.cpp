@@ -42,6 +42,7 @@ Bytes fromBase64(std::string_view text) {
 int loadHttp(const std::string& url, const CCrl::Access& access, Bytes& crl) {
     platform::HttpRequest request;
     request.url = url;
+    request.headers = {"Cache-Control: no-cache"};  // a proxy may hold a list that has been replaced
     request.proxy = access.proxy;
     request.stallTimeout = CHttp::patience(access.timeout);
     request.accept = CHttp::IsAnswer;

@@ -63,10 +63,10 @@ std::string LDAPEntry::GetUFN() const {
 
 LDAPClient::LDAPClient(const std::string& host, int port) {
     const platform::LogScope scope(logger, "LDAPClient::LDAPClient");
-    const std::string address = host + ":" + std::to_string(port ? port : defaultPort);
+    const std::string used = std::to_string(port ? port : defaultPort);
     LDAP* connection = nullptr;
-    if (ldap_initialize(&connection, ("ldap://" + address).c_str()) != LDAP_SUCCESS)
-        throw LDAPException("Cannot connect the server " + address);
+    if (ldap_initialize(&connection, ("ldap://" + host + ":" + used).c_str()) != LDAP_SUCCESS)
+        throw LDAPException("Cannot connect the server " + host + " on port " + used);
     m_connection.reset(connection);
     ldap_set_option(connection, LDAP_OPT_NETWORK_TIMEOUT, &networkLimit);
     ldap_set_option(connection, LDAP_OPT_TIMEOUT, &networkLimit);

@@ -199,14 +199,10 @@ int CSignMessage::addTimestamp(Bytes& message, size_t room, int hashAlgorithm, i
         logger.error("no signed data found");
         return scope.result(noSignature);
     }
-    const auto hash = hashByNumber(hashAlgorithm);
-    if (!hash || *hash > HashAlg::sha512) {
-        logger.error("no time stamps are made for hash algorithm ", hashAlgorithm);
-        return scope.result(CTimeStamp::notBuilt);
-    }
+    const HashAlg hash = hashByNumber(hashAlgorithm).value_or(HashAlg::sha1);
     CTimeStamp stamp(timestampUrl,
-                     platform::digest(*hash, read->signers[static_cast<size_t>(signer)].signature),
-                     hashAlgorithm, timestampProxy);
+                     platform::digest(hash, read->signers[static_cast<size_t>(signer)].signature),
+                     static_cast<int>(hash), timestampProxy);
     stamp.sendRequest();
     if (stamp.getError()) {
         logger.error("timestamp request error: ", stamp.getError());

@@ -58,7 +58,7 @@ public:
                              SignOptions options);
 
     // Adds a time stamp for a signer. The message may grow to `room` octets; on an error it stays as it is.
-    // Only with SHA-1 to SHA-512. Results: 0, noSignature, noRoom, or an error of CTimeStamp
+    // Results: 0, noSignature, noRoom, or an error of CTimeStamp
     static int addTimestamp(platform::Bytes& message, size_t room, int hashAlgorithm, int signer = 0);
 
     // Messages over a bare hash are not made: emptyInput or notSigned.

@@ -4,6 +4,7 @@
 
 #include "crypto/PKCS7.h"
 #include "crypto/TimeStamp.h"
+#include "der/TstInfo.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
 #include "tests/crypto/Elements.h"
@@ -181,8 +182,6 @@ TEST_F(Sign, TimestampOnlyWithinTheRoom) {
     const Bytes bare = message;
     EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 100, 1), CSignMessage::noRoom);
     EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 10'000, 1, 1), CSignMessage::noSignature);
-    for (int undefined : {-1, 4, 5, 6})
-        EXPECT_EQ(CSignMessage::addTimestamp(message, bare.size() + 10'000, undefined), CTimeStamp::notBuilt);
     EXPECT_EQ(message, bare);
     ASSERT_EQ(CSignMessage::addTimestamp(message, bare.size() + 10'000, 1), 0);
 
@@ -194,6 +193,22 @@ TEST_F(Sign, TimestampOnlyWithinTheRoom) {
     EXPECT_EQ(message[17] * 256 + message[18], static_cast<int>(message.size() - 19));
     EXPECT_EQ(message[21] * 256 + message[22], static_cast<int>(message.size() - 23));
     EXPECT_GT(growth, 1000u);
+}
+
+TEST_F(Sign, TimestampsUseTheDigestOfTheSignature) {
+    const std::pair<int, const char*> rows[] = {{2, "2.16.840.1.101.3.4.2.2"},
+                                                {4, "1.3.36.3.2.1"},    // RIPEMD-160
+                                                {6, "1.3.14.3.2.26"}};  // unknown: SHA-1
+    for (const auto& [hash, oid] : rows) {
+        SCOPED_TRACE(hash);
+        ASSERT_EQ(CSignMessage::SignDetached(content.c_str(), signature.c_str(), CCertHandler::GetSigner(0),
+                                             {.hashAlgorithm = hash}),
+                  0);
+        const Bytes message = lab::readFile(signature);
+        EXPECT_TRUE(lab::isTimestamped(message));
+        const auto info = CPKCS7::GetData(CPKCS7::GetEmbeddedTimestamp(message));
+        EXPECT_EQ(CAsn1_TSTInfo(info.value()).getMessageImprint()->getHashAlgorithmOID(), oid);
+    }
 }
 
 TEST_F(Sign, TimestampsMessagesOfOtherMakers) {
