@@ -57,12 +57,17 @@ RevokationAnswer CRevokationCache::answer(bool isCrl, const wxString& key, const
                               ? fresh.result == 0
                               : !fresh.has(Error::OCSP_COMM_ERROR) && !fresh.has(Error::OCSP_WRONG_RESPONSE);
     if (!isAnswer) return fresh;
-    Entry entry{isCrl, key, wxDateTime::Now(), fresh};
-    if (known != m_entries.end()) {
-        *known = std::move(entry);
-    } else {
-        m_entries.push_back(std::move(entry));
-    }
+    if (known != m_entries.end()) m_entries.erase(known);
+    m_entries.push_back({isCrl, key, wxDateTime::Now(), fresh});
+    // Lists can be large; the newest answers stay.
+    size_t room = 64 << 20;
+    const auto isKept = [&](const Entry& entry) {
+        const size_t size = entry.answer.response ? entry.answer.response->size() : 0;
+        room = size > room ? 0 : room - size;
+        return room > 0;
+    };
+    const auto gone = std::find_if_not(m_entries.rbegin(), m_entries.rend(), isKept);
+    m_entries.erase(m_entries.begin(), gone.base());
     return fresh;
 }
 
