@@ -79,7 +79,8 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
         node = GetEntryObj(node, "/Parent");
     }
     auto& [left, bottom, right, top] = page.mediaBox;
-    if (right >= left && bottom >= top) std::swap(bottom, top);
+    if (left > right) std::swap(left, right);
+    if (bottom > top) std::swap(bottom, top);
     auto& crop = page.cropBox;
     if (crop[0] > crop[2]) std::swap(crop[0], crop[2]);
     if (crop[1] > crop[3]) std::swap(crop[1], crop[3]);

@@ -119,7 +119,8 @@ int CPdfReservation::FindPage() {
     if (count <= 0) return PdfError::noPages;
     const bool isInside = m_signature.page >= 0 && m_signature.page < count;
     auto page = m_pdf.GetPdfPageObject(pages, isInside ? m_signature.page : count - 1);
-    if (!page || page->mediaBox[2] == 0 || page->mediaBox[3] == 0) return PdfError::noPageSize;
+    if (!page || page->mediaBox[0] == page->mediaBox[2] || page->mediaBox[1] == page->mediaBox[3])
+        return PdfError::noPageSize;
     m_page = *page;
     return 0;
 }

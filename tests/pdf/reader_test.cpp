@@ -258,7 +258,7 @@ TEST(PdfPages, InheritsAndCountsPages) {
         pdf.ParseContent(samples::pdf({
             "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids 8 0 R/Count 3/MediaBox 7 0 R/Rotate -450>>",
             "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 5 0 R 2 0 R]/Count 2>>",  // names its parent too
-            "<</Type/Page/Parent 3 0 R>>", "<</Type/Page/Parent 3 0 R/MediaBox[0 0 595.28 841.89]/Rotate 0>>",
+            "<</Type/Page/Parent 3 0 R>>", "<</Type/Page/Parent 3 0 R/MediaBox[595.28 841.89 0 0]/Rotate 0>>",
             "<</Type/Page/Parent 2 0 R>>", "[0 792 612 0]",
             "[3 0 R null 6 0 R 4 0 R]",  // the first page again
         })),
