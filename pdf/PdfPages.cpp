@@ -72,7 +72,8 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
             hasCropBox = true;
         }
         if (const auto rotation = node->ReadDictionaryEntry("/Rotate"); rotation && !hasRotation) {
-            page.rotation = numbers::first(rotation->value).value_or(0) % 360;
+            const CPdfObj* number = GetReferencedObj(rotation->value);
+            page.rotation = numbers::first(number ? number->GetBody() : rotation->value).value_or(0) % 360;
             if (page.rotation < 0) page.rotation += 360;
             hasRotation = true;
         }

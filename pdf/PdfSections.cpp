@@ -89,8 +89,11 @@ bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
             const auto entry = CPdfObj::ReadDictionaryEntry2(parms->value, key);
             return entry ? numbers::first(entry->value).value_or(missing) : missing;
         };
-        data = CPdfHelper::TransformxRef(std::move(*data), number("/Predictor", 1),
-                                         std::max(number("/Columns", static_cast<int>(rowLength)), 0));
+        // The numbers from 10 to 15 all say that each row names its own filter.
+        const int predictor = number("/Predictor", 1);
+        data =
+            CPdfHelper::TransformxRef(std::move(*data), predictor >= 10 && predictor <= 15 ? 12 : predictor,
+                                      std::max(number("/Columns", static_cast<int>(rowLength)), 0));
         if (!data) {
             logger.debug("cross-reference stream with an unknown predictor");
             return true;

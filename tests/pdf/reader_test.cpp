@@ -227,7 +227,7 @@ TEST(PdfReader, DeletedObjectsStayDeleted) {
     const size_t start = file.size();
     const std::string rows = flate::encode(std::string{2, 0, 0, 0, 0, 2, 0, 0, 0, 0});
     file += "4 0 obj\n<</Type/XRef/Root 1 0 R/Size 5/W[1 2 1]/Index[3 1 7 1]/Filter/FlateDecode/Prev " +
-            prev + "/DecodeParms<</Predictor 12/Columns 4>>/Length " + std::to_string(rows.size()) +
+            prev + "/DecodeParms<</Predictor 15/Columns 4>>/Length " + std::to_string(rows.size()) +
             ">>\nstream\n" + rows + "\nendstream\nendobj\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
     CPdf pdf;
     ASSERT_EQ(pdf.ParseContent(file), 0);
@@ -254,15 +254,18 @@ TEST(PdfReader, LineEndOfTheFirstObject) {
 
 TEST(PdfPages, InheritsAndCountsPages) {
     CPdf pdf;
-    ASSERT_EQ(
-        pdf.ParseContent(samples::pdf({
-            "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids 8 0 R/Count 3/MediaBox 7 0 R/Rotate -450>>",
-            "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 5 0 R 2 0 R]/Count 2>>",  // names its parent too
-            "<</Type/Page/Parent 3 0 R>>", "<</Type/Page/Parent 3 0 R/MediaBox[595.28 841.89 0 0]/Rotate 0>>",
-            "<</Type/Page/Parent 2 0 R>>", "[0 792 612 0]",
-            "[3 0 R null 6 0 R 4 0 R]",  // the first page again
-        })),
-        0);
+    ASSERT_EQ(pdf.ParseContent(samples::pdf({
+                  "<</Type/Catalog/Pages 2 0 R>>",
+                  "<</Type/Pages/Kids 8 0 R/Count 3/MediaBox 7 0 R/Rotate 9 0 R>>",
+                  "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 5 0 R 2 0 R]/Count 2>>",  // names its parent too
+                  "<</Type/Page/Parent 3 0 R>>",
+                  "<</Type/Page/Parent 3 0 R/MediaBox[595.28 841.89 0 0]/Rotate 0>>",
+                  "<</Type/Page/Parent 2 0 R>>",
+                  "[0 792 612 0]",
+                  "[3 0 R null 6 0 R 4 0 R]",  // the first page again
+                  "-450",
+              })),
+              0);
     const CPdfObj* tree = pdf.GetPageTree();
     const auto first = pdf.GetPdfPageObject(tree, 0);
     ASSERT_TRUE(first);
