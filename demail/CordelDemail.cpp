@@ -13,7 +13,7 @@
 
 namespace {
 
-const platform::Logger logger("CordelDeMail.CCordelDemail");
+const platform::Logger logger("CordelDeMail.DeMailVerifier");
 
 constexpr size_t blockSize = 1 << 16;
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-const platform::Logger logger("CordelTiff.CPieces");
+const platform::Logger logger("CordelTiff.CFileReader");
 
 }
 
