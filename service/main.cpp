@@ -175,7 +175,7 @@ int Run(const Options& options, const sigset_t& ending) {
                           ? "; an operator can start signing at the remote console\n"
                           : "\n");
     // Without a console nobody can start it again, so a server that has stopped signing says so by ending.
-    // Only while its database is away it starts again by itself.
+    // Only while its database or a folder is away it starts again by itself.
     const timespec second{1, 0};
     for (int pause = shortestPause, waited = 0;;) {
         const int status = core.GetStatus();
@@ -183,6 +183,8 @@ int Run(const Options& options, const sigset_t& ending) {
         const bool waits = !signs && core.IsWaiting() && core.GetConfig()->IsAutostart();
         if (!signs && !waits && !core.IsRemoteConsoleRunning()) break;
         if (::sigtimedwait(&ending, nullptr, &second) > 0) return Ended;
+        if (waits && pause == shortestPause && waited == 0)
+            std::cerr << "QMService: signing starts when what is missing is there\n";
         if (!waits) {
             pause = shortestPause;
             waited = 0;

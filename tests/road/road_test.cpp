@@ -218,7 +218,10 @@ TEST(Road, DocumentsThatStayAreToldOnceAndKeepNobodyWaiting) {
 
 TEST(Road, DocumentsWaitWhileTheOutputFolderIsAway) {
     Server server;
+    fs::remove(server.path("out"));
     server.start();
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "signing starts when what is missing is there")));
+    fs::create_directory(server.path("out"));
     ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "session was successfully opened")));
     fs::rename(server.path("out"), server.path("away"));
     ASSERT_NO_FATAL_FAILURE(

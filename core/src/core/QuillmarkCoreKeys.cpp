@@ -109,6 +109,7 @@ bool QuillmarkCore::InitSmartcardModule() {
     const auto reader = FindCardReader();
     if (reader.getId() < 0) {
         LogEvent(event::Error, event::SignatureSession, file, CMsg::Format(10276, file));
+        logger.error("no such card reader: is it connected, and does pcscd run?");
         return false;
     }
     LogEvent(event::Success, event::SignatureSession, file,

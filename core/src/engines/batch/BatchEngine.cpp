@@ -53,7 +53,9 @@ int CBatchEngine::Initialize(QuillmarkCore* core) {
     m_task.document.setErrordir(text::fromPath(m_kind.error.native()));
     m_task.document.setBackupdir(text::fromPath(m_kind.backup.native()));
     m_isInPlace = platform::isSameFile(m_kind.input, m_kind.output);
-    if (HasFolders(true) && !RepeatsItself()) return result;
+    const bool hasFolders = HasFolders(true);
+    if (hasFolders && !RepeatsItself()) return result;
+    if (!hasFolders && !m_kind.input.empty()) core->SetWaiting(true);  // a network share may come later
     core->LogEvent(event::Error, event::Configuration, CMsg::Text(10094));
     return EngineMisconfigured;
 }

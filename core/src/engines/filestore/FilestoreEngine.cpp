@@ -120,9 +120,11 @@ bool FilestoreEngine::CheckFolders() {
     // The messages don't name the folder.
     std::set<Path> folders{m_input, m_output, m_error};
     if (backup) folders.insert(m_backup);
-    for (const Path& folder : folders)
-        if (!IsWritableFolder(folder))
-            logger.error("no folder that this server's user may write to: \"", folder.native(), "\"");
+    for (const Path& folder : folders) {
+        if (IsWritableFolder(folder)) continue;
+        logger.error("no folder that this server's user may write to: \"", folder.native(), "\"");
+        if (!folder.empty()) GetCore()->SetWaiting(true);  // a network share may come later
+    }
     bool sound = true;
     for (const auto& check : checks) {
         if (check.sound) continue;
