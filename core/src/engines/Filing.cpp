@@ -86,8 +86,10 @@ bool filing::IsWritableFolder(const platform::Path& folder) {
 
 bool filing::HasRoom(const platform::Path& folder, uint64_t size) {
     constexpr uint64_t signatures = 1 << 20;
-    std::error_code unknown;
-    return std::filesystem::space(folder, unknown).available >= 2 * size + signatures;
+    std::error_code away;
+    const auto space = std::filesystem::space(folder, away);
+    // Some network file systems don't tell, which looks like no size at all.
+    return !away && (space.capacity == 0 || space.available >= 2 * size + signatures);
 }
 
 bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset) {

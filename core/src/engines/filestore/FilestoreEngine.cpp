@@ -350,6 +350,10 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
 FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
     const Path arrived = task.document.getSourcePath();
     const wxString name = task.document.getSourcefile();
+    const auto hasRoom = [this, size = task.document.getSource().opened().size] {
+        return filing::HasRoom(m_output, size);
+    };
+    const bool hadRoom = hasRoom();
     SignResultDescriptor result;
     try {
         if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
@@ -371,8 +375,8 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
         result.signedFile.clear();
         result.result = Failed;
     }
-    // Then no document is to blame.
-    if (result.result == Failed && !filing::HasRoom(m_output, task.document.getSource().opened().size)) {
+    // Then no document is to blame. There may be room again by now.
+    if (result.result == Failed && !(hadRoom && hasRoom())) {
         GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(13214));
         LetWait(arrived, false);
         result.result = LeftInPlace;
