@@ -40,9 +40,7 @@ void append(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::string_view key
     }
 }
 
-void addToNameTree(CPdf& pdf, CPdfUpdate& update, const std::string& name, int objNum) {
-    CPdfObj& names = openDictionary(pdf, update, update.Catalog(), "/Names");
-    CPdfObj& tree = openDictionary(pdf, update, names, "/EmbeddedFiles");
+void addToNameTree(CPdf& pdf, CPdfUpdate& update, CPdfObj& tree, const std::string& name, int objNum) {
     const std::string pair = concat(name, " ", objNum, " 0 R");
     if (tree.ReadDictionaryEntry("/Kids")) {
         const CPdfObj& leaf =
@@ -85,6 +83,9 @@ int CPdfAttach::AttachFileToPDF(const std::string& pdfPath, const std::string& f
     CPdf pdf;
     if (const int error = pdf.Open(pdfPath)) return error;
     CPdfUpdate update(pdf);
+    CPdfObj& names = openDictionary(pdf, update, update.Catalog(), "/Names");
+    CPdfObj& tree = openDictionary(pdf, update, names, "/EmbeddedFiles");
+    const int specification = update.TakeObjNum();
     const PdfFileName name(filePath);
     const std::string data = flate::encode(platform::textOf(*file));
     const int stream =
@@ -96,12 +97,9 @@ int CPdfAttach::AttachFileToPDF(const std::string& pdfPath, const std::string& f
                               CPdfHelper::Time2AdobeDateString(facts->modified), ")\r\n/Size ", file->size(),
                               "\r\n>>\r\n>>\r\nstream\r\n", data, "\r\nendstream"))
             .GetObjNum();
-    const int specification =
-        update
-            .AddObject(concat("<<\r\n/UF ", name.unicode, "\r\n/EF <</F ", stream, " 0 R>>\r\n/Desc ",
-                              name.latin1, "\r\n/Type /Filespec\r\n>>"))
-            .GetObjNum();
-    addToNameTree(pdf, update, name.unicode, specification);
+    update.AddObject(specification, concat("<<\r\n/UF ", name.unicode, "\r\n/EF <</F ", stream,
+                                           " 0 R>>\r\n/Desc ", name.latin1, "\r\n/Type /Filespec\r\n>>"));
+    addToNameTree(pdf, update, tree, name.unicode, specification);
     try {
         update.Write(true);
     } catch (const std::length_error&) {

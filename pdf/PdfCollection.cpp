@@ -23,16 +23,17 @@ using Item = CPdfCollectionListItem;
 // in the order in which references to them are met.
 class PageCopier {
 public:
-    PageCopier(const CPdf& source, CPdf& target, int pageTree)
-        : m_source(source), m_target(target), m_pageTree(pageTree), m_lastObjNum(target.GetObjNum()) {}
+    PageCopier(const CPdf& source, CPdf& target)
+        : m_source(source), m_target(target), m_lastObjNum(target.GetObjNum()) {}
 
-    // The page's new number.
+    // The page's new number. The copy has no /Parent yet.
     int CopyPage(const CPdfObj& page) {
         m_page = page;
         // What the old page tree says of all its pages.
         for (const std::string_view key : {"/Resources", "/MediaBox", "/CropBox", "/Rotate"}) {
             if (const auto value = Inherited(page, key)) m_page.AddDictionaryEntry(key, *value);
         }
+        m_page.DeleteDictionaryEntry("/Parent");
         return NewNumber(page.GetObjNum());
     }
 
@@ -53,7 +54,6 @@ private:
 
     const CPdf& m_source;
     CPdf& m_target;
-    const int m_pageTree;
     const int m_lastObjNum;
     CPdfObj m_page;
     std::map<int, int> m_numbers;
@@ -73,15 +73,13 @@ std::optional<std::string> PageCopier::Inherited(const CPdfObj& page, std::strin
     return std::nullopt;
 }
 
-// 0 for what the new document does not have: missing objects, other pages, the old catalog.
+// 0 for what the new document does not have: missing objects, other pages, the old page tree and catalog.
 int PageCopier::NewNumber(int objNum) {
     if (const auto known = m_numbers.find(objNum); known != m_numbers.end()) return known->second;
     const CPdfObj* obj = m_source.get_pdf_obj_from_map(objNum);
     const std::string type = obj ? obj->get_dictionary_type() : "/Catalog";
     int& number = m_numbers[objNum];
-    if (type == "/Pages") {
-        number = m_pageTree;
-    } else if (type != "/Catalog" && (type != "/Page" || objNum == m_page.GetObjNum())) {
+    if (type != "/Catalog" && type != "/Pages" && (type != "/Page" || objNum == m_page.GetObjNum())) {
         m_copied.push_back(objNum == m_page.GetObjNum() ? &m_page : obj);
         number = m_lastObjNum + static_cast<int>(m_copied.size());
     }
@@ -147,23 +145,23 @@ std::optional<int> embed(CPdf& pdf, const Item& item, const std::string& key) {
     const auto file = platform::readFile(item.fileName);
     if (!file) return std::nullopt;
     const std::string data = flate::encode(platform::textOf(*file));
-    const int stream =
-        pdf.CreateObject(
-               "",
-               concat("<<\r\n/Type /EmbeddedFile\r\n/Params <</Size ", file->size(), ">>\r\n/Length ",
-                      data.size(), "\r\n/Filter /FlateDecode\r\n>>\r\nstream\r\n", data, "\r\nendstream"),
-               CPdfObj::Plain)
-            ->GetObjNum();
+    const auto add = [&](std::string_view comment, std::string_view content, CPdfObj::ContentType type) {
+        return pdf.CreateObject(comment, content, type)->GetObjNum();
+    };
+    const int size = add("Obj Dateigroesse", concat("/Size ", file->size()), CPdfObj::Dictionary);
+    const int length = add("Obj mit gepackter Streamgroesse", concat(data.size()), CPdfObj::Plain);
+    const int stream = add("Obj embedded-file",
+                           concat("/Type /EmbeddedFile\r\n/Params ", size, " 0 R\r\n/Length ", length,
+                                  " 0 R\r\n/Filter /FlateDecode"),
+                           CPdfObj::Dictionary);
+    pdf.get_pdf_obj_from_map(stream - 1)->AddStream(data);
     const PdfFileName name(item.fileName);
     const std::string description =
         CPdfHelper::CreateLiteralEscapeSeq(CTokHelp::utf8ToLatin1(item.description));
-    return pdf
-        .CreateObject(
-            "",
-            concat("/Type /Filespec\r\n/Name ( ", key, ")\r\n/Desc (", description, ")\r\n/EF <</F ", stream,
-                   " 0 R/UF ", stream, " 0 R >>\r\n/UF ", name.unicode, "\r\n/F ", name.latin1),
-            CPdfObj::Dictionary)
-        ->GetObjNum();
+    return add("Obj filespec-Objekt",
+               concat("/Type /Filespec\r\n/Name ( ", key, ")\r\n/Desc (", description, ")\r\n/EF <</F ",
+                      stream, " 0 R/UF ", stream, " 0 R >>\r\n/UF ", name.unicode, "\r\n/F ", name.latin1),
+               CPdfObj::Dictionary);
 }
 }
 
@@ -188,16 +186,14 @@ int CPdfCollection::CreateCollection(const std::string& outputPath, std::span<co
     }
     root.names = concat(
         "<</EmbeddedFiles ",
-        pdf.CreateObject("", concat("/Names [ ", names, "]"), CPdfObj::Dictionary)->GetObjNum(), " 0 R>>");
+        pdf.CreateObject("Names-Objekt", concat("/Names [ ", names, "]"), CPdfObj::Dictionary)->GetObjNum(),
+        " 0 R>>");
 
     const CPdfObj& catalog = *cover.GetCatalog();
     const auto page = cover.GetPdfPageObject(cover.GetPageTree(), 0);
     if (!page) return scope.result(PdfError::badStructure);
-    CPdfObj& pages = *pdf.CreateObject("", "/Type /Pages\r\n/Count 1", CPdfObj::Dictionary);
-    root.pages = concat(pages.GetObjNum(), " 0 R");
-    PageCopier copier(cover, pdf, pages.GetObjNum());
+    PageCopier copier(cover, pdf);
     const int pageObjNum = copier.CopyPage(*page->obj);
-    pages.AddDictionaryEntry("/Kids", concat("[ ", pageObjNum, " 0 R ]"));
     root.openAction = concat("[ ", pageObjNum, " 0 R /XYZ null null 0]");
     const std::pair<std::string_view, std::string&> taken[] = {{"/Metadata", root.metadata},
                                                                {"/PageLabels", root.pageLabels},
@@ -206,6 +202,11 @@ int CPdfCollection::CreateCollection(const std::string& outputPath, std::span<co
         if (const auto entry = catalog.ReadDictionaryEntry(key)) value = copier.Renumber(entry->value);
     }
     copier.CopyObjects();
+    const CPdfObj* pages =
+        pdf.CreateObject("Pages-Objekt", concat("/Type /Pages\r\n/Count 1\r\n/Kids [ ", pageObjNum, " 0 R ]"),
+                         CPdfObj::Dictionary);
+    root.pages = concat(pages->GetObjNum(), " 0 R");
+    pdf.get_pdf_obj_from_map(pageObjNum - 1)->AddDictionaryEntry("/Parent", root.pages);
     pdf.CreateRoot(root);
     pdf.CreateIdent();
     try {

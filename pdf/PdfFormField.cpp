@@ -55,11 +55,12 @@ int addField(CPdfUpdate& update, const FormfieldInfo_tag& field, const CPdf::Pag
     const auto rect = place(field, page, origin);
     if (!rect) return PdfError::fieldOutsidePage;
 
+    const int widget = update.TakeObjNum();
+    const int appearance = update.TakeObjNum();
     std::string entries;
-    int appearance = 0;
     if (field.kind == TextField) {
         const std::string value = latin1(field.value);
-        appearance = update.AddObject(textAppearance(field, page.rotation, value)).GetObjNum();
+        update.AddObject(appearance, textAppearance(field, page.rotation, value));
         entries = concat("/F 4\r\n/Ff 4096\r\n/V (", CPdfHelper::CreateLiteralEscapeSeq(value),
                          ")\r\n/DR << /Font << /F_Font0 << /Type /Font /BaseFont /Helvetica /Subtype /Type1 "
                          "/Encoding /WinAnsiEncoding >> >> >>\r\n/DA (/F_Font0 8 Tf 0 g )");
@@ -68,21 +69,18 @@ int addField(CPdfUpdate& update, const FormfieldInfo_tag& field, const CPdf::Pag
         const auto picture = Picture::Load(path, true);
         if (!picture) return PdfError::badPicture;
         const int image = update.AddObject(JpegImage(picture->header, picture->jpeg)).GetObjNum();
-        appearance = update.AddObject(imageAppearance(field, page.rotation, image)).GetObjNum();
+        update.AddObject(appearance, imageAppearance(field, page.rotation, image));
         // Printed, locked and read-only.
         entries = "/F 196\r\n/Ff 1";
     }
     const auto& [left, bottom, right, top] = *rect;
-    const int objNum =
-        update
-            .AddObject(concat("<<\r\n/Type /Annot\r\n/Subtype /Widget\r\n/FT /Tx\r\n/P ",
-                              page.obj->GetObjNum(), " 0 R\r\n/T (",
-                              CPdfHelper::CreateLiteralEscapeSeq(latin1(field.name)),
-                              ")\r\n/DV ()\r\n/Rect [ ", left, " ", bottom, " ", right, " ", top,
-                              " ]\r\n/AP << /N ", appearance, " 0 R >>\r\n", entries, "\r\n>>"))
-            .GetObjNum();
-    if (const int error = update.AddField(objNum)) return error;
-    return update.AddAnnotation(*page.obj, objNum, true);
+    update.AddObject(
+        widget, concat("<<\r\n/Type /Annot\r\n/Subtype /Widget\r\n/FT /Tx\r\n/P ", page.obj->GetObjNum(),
+                       " 0 R\r\n/T (", CPdfHelper::CreateLiteralEscapeSeq(latin1(field.name)),
+                       ")\r\n/DV ()\r\n/Rect [ ", left, " ", bottom, " ", right, " ", top, " ]\r\n/AP << /N ",
+                       appearance, " 0 R >>\r\n", entries, "\r\n>>"));
+    if (const int error = update.AddField(widget)) return error;
+    return update.AddAnnotation(*page.obj, widget, true);
 }
 }
 
@@ -105,6 +103,11 @@ int CPdfFormField::AddFormFields(const std::string& path, std::span<const Formfi
     const bool isNewForm = !update.Catalog().ReadDictionaryEntry("/AcroForm");
     if (const int error = update.OpenForm()) return error;
     if (isNewForm) update.SetFormEntry("/SigFlags", "3");
+    // Made here, so that its number comes before those of its fields.
+    if (!page->obj->ReadDictionaryEntry("/Annots")) {
+        update.SetEntry(*page->obj, "/Annots", concat(update.AddObject("[]").GetObjNum(), " 0 R"));
+        update.Change(*page->obj);
+    }
     for (const auto& field : fields) {
         if (field.kind != TextField && field.kind != ImageField) continue;
         if (const int error = addField(update, field, *page, origin)) return error;

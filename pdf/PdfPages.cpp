@@ -111,7 +111,7 @@ int CPdf::GetPageNoFromObjRef(int objNum, int genNumber) {
     if (!m_pageNumbers) {
         m_pageNumbers.emplace();
         int number = 0;
-        for (const CPdfObj* page : GetPages(tree)) m_pageNumbers->try_emplace(page->GetObjNum(), ++number);
+        for (const CPdfObj* page : GetPages(tree)) (*m_pageNumbers)[page->GetObjNum()] = ++number;
     }
     const auto found = m_pageNumbers->find(objNum);
     return found == m_pageNumbers->end() || genNumber != 0 ? 0 : found->second;
