@@ -113,20 +113,31 @@ TEST(Suitability, UnusablePoliciesAreRefused) {
     EXPECT_EQ(policy.getParseMsg(), "File does not exist");
 }
 
-TEST(Suitability, TheShippedPolicyKnowsTheAlgorithmsOfThisServer) {
+// Whoever changes one of them has to change the other.
+TEST(Suitability, TheShippedPolicyHasTheBuiltInDates) {
     CAlgorithmSuitability policy;
     ASSERT_TRUE(policy.Initialize("resources/AlgorithmSuitabilityPolicy.xml")) << policy.getParseMsg();
-    for (const int model : {0, 1}) {
-        AlgoSuitabilityChecker checker(&policy);
-        checker.setModel(model);
-        for (const int digest : {HashNumber::sha1, HashNumber::ripemd160, HashNumber::sha256,
-                                 HashNumber::sha384, HashNumber::sha512}) {
-            const auto info = checker.getDigestAlgoSuitabilityInfo(digest);
-            EXPECT_TRUE(info.fromCatalogue && !info.noEnd) << info.name;
+    const AlgoSuitabilityChecker builtIn, shipped(&policy);
+    for (const int digest : {HashNumber::sha1, HashNumber::ripemd160, HashNumber::sha256, HashNumber::sha384,
+                             HashNumber::sha512}) {
+        const auto info = shipped.getDigestAlgoSuitabilityInfo(digest);
+        EXPECT_TRUE(info.fromCatalogue) << info.name;
+        EXPECT_EQ(day(info.end), day(builtIn.getDigestAlgoSuitability(digest))) << info.name;
+    }
+    const struct {
+        const char* oid;
+        std::vector<int> bits;
+    } keys[] = {{rsa, {2048, 3072, 4096}},
+                {"1.2.840.113549.1.1.10", {2048, 3072, 4096}},
+                {ellipticKey, {224, 256, 320, 384, 512, 521}}};
+    for (const auto& key : keys) {
+        for (const int bits : key.bits) {
+            const auto info = shipped.getCipherAlgoSuitabilityInfo(bits, key.oid, false);
+            EXPECT_TRUE(info.fromCatalogue) << info.name;
+            // For other keys the built-in answers differ; that for whole signatures counts.
+            const auto expected = key.oid == rsa ? builtIn.getCipherAlgoSuitability(bits, key.oid, false)
+                                                 : builtIn.getSignAlgoSuitability(bits, key.oid);
+            EXPECT_EQ(day(info.end), day(expected)) << info.name << " " << bits;
         }
-        for (const int bits : {256, 384, 521})
-            EXPECT_TRUE(checker.getCipherAlgoSuitabilityInfo(bits, ellipticKey, false).fromCatalogue);
-        for (const int bits : {2048, 3072, 4096})
-            EXPECT_TRUE(checker.getCipherAlgoSuitabilityInfo(bits, rsa, bits == 3072).fromCatalogue);
     }
 }
