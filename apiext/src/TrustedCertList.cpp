@@ -73,7 +73,11 @@ const CTrustedCertListItem* CTrustedCertList::findTrustedCertRaw(const CCertRaw*
     if (!certificate || !digest) return nullptr;
     digest->AddData(certificate->der());
     if (const auto* item = findTrustedCert(digest->finish())) return item;
-    digest->AddData(platform::bytesOf(text::utf8(certificate->getDisplayname())));
+    // Anybody could have written names that the signed digest leaves out.
+    const auto covered = getSignedContentList();
+    const std::string name = text::utf8(certificate->getDisplayname());
+    if (name.empty() || std::ranges::find(covered, SUBJECT_HASH) == covered.end()) return nullptr;
+    digest->AddData(platform::bytesOf(name));
     return findTrustedCertSubject(digest->finish());
 }
 

@@ -84,6 +84,27 @@ TEST(TrustedList, NamesTheTrustInAChain) {
     EXPECT_EQ(list.getTrustedCertCount(), 0u);
 }
 
+TEST(TrustedList, KnowsByNameOnlyWhomItsDigestCovers) {
+    const CCertRaw cert = record("p256"), nameless(nullptr);
+    const auto sha256 = [](const wxString& text) {
+        return digest(HashNumber::sha256, platform::bytesOf(cordelapi::text::utf8(text)));
+    };
+    CTrustedCertList list;
+    list.setInfoHashAlgo("SHA-256");
+    for (const wxString& name : {cert.getDisplayname(), wxString()}) {
+        CTrustedCertListItem item;
+        item.setSubjectHash(sha256(name));
+        list.addTrustedCert(item);
+    }
+    for (const char* covered : {"", "trustedlist/certificate/hash"}) {
+        list.setSignatureContent(covered);
+        EXPECT_EQ(list.findTrustedCertRaw(&cert), nullptr) << covered;
+    }
+    list.setSignatureContent("trustedlist/certificate/hash:trustedlist/certificate/subjecthash");
+    EXPECT_EQ(list.findTrustedCertRaw(&cert), list.getTrustedCert(0));
+    EXPECT_EQ(list.findTrustedCertRaw(&nameless), nullptr);
+}
+
 TEST(TrustedList, IsOnlyValidWholeUnchangedAndSignedByTheRightOne) {
     CSignatureProvider provider;
     CTrustedCertListValidator validator;
