@@ -6,9 +6,7 @@
 
 #include "api/CheckReport.h"
 #include "crypto/CertRecord.h"
-#include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
-#include "crypto/TimeStamp.h"
 #include "der/Asn1.h"
 #include "der/TextEncoding.h"
 #include "flat/Border.h"
@@ -19,9 +17,7 @@
 using api::checkOptions;
 using api::Report;
 using api::textOf;
-using CordelCrypto::CHash;
 using CordelCrypto::CPKCS7;
-using CordelCrypto::CTimeStamp;
 using CordelCrypto::CVerifyMsg;
 using platform::Bytes;
 using platform::bytesOf;
@@ -38,15 +34,6 @@ std::string countText(int count) {
     return "Anzahl der Signaturen: " + std::to_string(count) + ". \r\n";
 }
 const std::string nothingToCheck = utf8ToWindows1252(" Nichts zu Prüfen!\r\n");
-
-/// The signer as the PDF names him, in Windows-1252.
-std::string signerName(const std::string& name) {
-    if (!name.starts_with("\xFE\xFF")) return name;
-    std::u16string text;
-    for (size_t i = 2; i + 1 < name.size(); i += 2)
-        text += static_cast<char16_t>(static_cast<uint8_t>(name[i]) << 8 | static_cast<uint8_t>(name[i + 1]));
-    return utf16ToWindows1252(text);
-}
 
 bool isSigner(ByteView certificate, const std::string& name) {
     const auto record = CordelCrypto::CCertRecord::of(certificate);
@@ -96,16 +83,13 @@ int checkSignature(CPdfSignedFile& file, int index, CVerifyMsg::Options options,
                 result |= static_cast<int>(0x80000000 | CVerifyMsg::badSignature);
         } else if (is("/etsi.rfc3161")) {
             options.signingTime.reset();  // the stamp's own time
-            const int named = CTimeStamp::getTimeStampHashAlgo(CPKCS7::GetData(message).value_or(Bytes()));
-            const auto algorithm = CHash::toHashAlg(named).value_or(platform::HashAlg::sha1);
-            result = CVerifyMsg::CheckTSRHash(message, digestOf(algorithm), options);
+            result = CVerifyMsg::CheckTSR(message, digestOf, options);
         } else {
             result = CVerifyMsg::CheckSignHash(message, digestOf, options);
         }
         signer = CPKCS7::GetSignerCertEx(message, 0);
     }
-    if (result != CVerifyMsg::unreadable && options.checks & checkName &&
-        !isSigner(signer, signerName(signature.value(CPdf::NAME))))
+    if (result != CVerifyMsg::unreadable && options.checks & checkName && !isSigner(signer, signature.signer))
         result |= static_cast<int>(0x80000000 | otherName);
     report = api::checkReport(kind, result, index);
     return result;

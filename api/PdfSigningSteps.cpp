@@ -1,7 +1,6 @@
 // PDF signing in steps, for signature values and time stamps that are made elsewhere.
 
 #include "crypto/CertHandler.h"
-#include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
 #include "crypto/TimeStamp.h"
 #include "crypto/VerifyMsg.h"
@@ -47,12 +46,11 @@ int copyDigest(platform::ByteView data, int hashAlgorithm, unsigned char* digest
 
 bool isTimestampOf(platform::ByteView message, platform::ByteView token) {
     using CordelCrypto::CPKCS7;
-    const auto info = CPKCS7::IsTimestamp(token) ? CPKCS7::GetData(token) : std::nullopt;
     const auto signature = CPKCS7::GetSignatureBlob(message, 0, true);
-    if (!info || !signature) return false;
-    const int algorithm = CordelCrypto::CTimeStamp::getTimeStampHashAlgo(*info);
-    const auto hash = CordelCrypto::CHash::calculateHashBin(*signature, algorithm);
-    return !hash.empty() && CordelCrypto::CVerifyMsg::CheckTSRHash(token, hash, {}) == 0;
+    const auto digestOf = [&](platform::HashAlg algorithm) {
+        return platform::digest(algorithm, *signature);
+    };
+    return signature && CordelCrypto::CVerifyMsg::CheckTSR(token, digestOf, {}) == 0;
 }
 
 }

@@ -1,16 +1,13 @@
 // Checks of signatures and time stamps in files of their own.
 
 #include "api/CheckReport.h"
-#include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
-#include "crypto/TimeStamp.h"
 #include "flat/Border.h"
 #include "platform/Files.h"
 
 using api::checkOptions;
 using api::Report;
 using api::textOf;
-using CordelCrypto::CHash;
 using CordelCrypto::CPKCS7;
 using CordelCrypto::CVerifyMsg;
 using platform::Bytes;
@@ -82,10 +79,11 @@ int CheckTsrExt(const char* dataPath, const char* responsePath, uint32_t checks,
         const auto tstInfo = CPKCS7::GetData(token);
         if (!tstInfo || tstInfo->empty()) return api::noContent;
 
-        const int named = CordelCrypto::CTimeStamp::getTimeStampHashAlgo(*tstInfo);
-        const auto hash = CHash::hashFile(textOf(dataPath), named ? named : HashNumber::sha256);
-        if (!hash) return noStampedFile;
+        const auto digestOf = [&](platform::HashAlg algorithm) {
+            auto digest = platform::digestFile(algorithm, textOf(dataPath));
+            return digest ? std::move(digest->value) : platform::Bytes();
+        };
         const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
-        return api::report(Report::timestamp, CVerifyMsg::CheckTSRHash(token, *hash, options), report);
+        return api::report(Report::timestamp, CVerifyMsg::CheckTSR(token, digestOf, options), report);
     });
 }

@@ -74,4 +74,9 @@ std::optional<platform::HashAlg> CHash::toHashAlg(int algorithm) {
     return algorithms[algorithm - HashNumber::sha1];
 }
 
+std::optional<platform::HashAlg> CHash::toHashAlg(std::string_view oid) {
+    const auto named = platform::hashAlgByOid(oid);
+    return named ? named : toHashAlg(getHashAlgo(oid));
+}
+
 }  // namespace CordelCrypto

@@ -26,6 +26,8 @@ public:
     static int getHashAlgo(std::string_view oid);  // of a digest or a signature algorithm
     static std::string getHashAlgoName(int algorithm);
     static std::optional<platform::HashAlg> toHashAlg(int algorithm);
+    // Also those without a number. Some name the algorithm of a whole signature where a digest's belongs.
+    static std::optional<platform::HashAlg> toHashAlg(std::string_view oid);
 };
 
 }  // namespace CordelCrypto

@@ -8,6 +8,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace platform {
 struct CmsMessage;
@@ -95,6 +96,15 @@ public:
 
     // --- PKCS7Signers.cpp: who signed
 
+    // Everybody once, however often he signed: none of his signatures can be worse than the first and the
+    // last.
+    struct SignedBy {
+        platform::ByteView certificate;  // empty when the message doesn't hold it
+        platform::FileTime first, last;
+    };
+    static std::vector<SignedBy> GetSigners(
+        const platform::CmsMessage& message,
+        const std::function<platform::FileTime(const platform::CmsSigner&)>& timeOf);
     // The signer's certificate among those of the message; empty when it is not there.
     static platform::Bytes GetSignerCertEx(platform::ByteView message, int signer);
     static platform::Bytes GetSignerRSAKey(platform::ByteView message, int signer);  // see getPublicKey

@@ -20,16 +20,17 @@ using platform::CmsSigner;
 constexpr std::string_view pssOid = "1.2.840.113549.1.1.10";
 constexpr std::string_view messageDigest = "1.2.840.113549.1.9.4";
 
-std::optional<platform::HashAlg> hashOf(const CmsSigner& signer) {
-    const auto named = platform::hashAlgByOid(signer.digestOid);
-    // Some name the algorithm of the whole signature here.
-    return named ? named : CHash::toHashAlg(CHash::getHashAlgo(signer.digestOid));
+// Identifiers name the digest as well, or the key alone: what the key can do says the rest.
+platform::Pad padOf(const CmsSigner& signer, const platform::PublicKey& key) {
+    if (signer.signatureOid.starts_with("0.4.0.127.0.7.1.1.4.1.")) return platform::Pad::ecdsa;
+    if (!key.isRsa()) return platform::Pad::ecdsaDer;
+    return signer.signatureOid == pssOid ? platform::Pad::pss : platform::Pad::pkcs1;
 }
 
-platform::Pad padOf(const CmsSigner& signer) {
-    if (signer.signatureOid.starts_with("1.2.840.10045.")) return platform::Pad::ecdsaDer;
-    if (signer.signatureOid.starts_with("0.4.0.127.0.7.1.1.4.1.")) return platform::Pad::ecdsa;
-    return signer.signatureOid == pssOid ? platform::Pad::pss : platform::Pad::pkcs1;
+bool hasSigned(const CmsSigner& signer, const platform::PublicKey& key, platform::HashAlg hash,
+               ByteView digest) {
+    return key.verify(padOf(signer, key), hash, digest, signer.signature,
+                      platform::hashAlgByOid(signer.maskDigestOid));
 }
 
 // A signer who says nothing about the type has signed plain data: whoever got a document signed could name it
@@ -83,7 +84,7 @@ Bytes openSignature(const CmsSigner& signer, ByteView certificate, const platfor
     const auto block = key.openRsa(signer.signature);
     if (!block) return {};
     if (auto checked = readBlock(*block)) return std::move(checked->hash);
-    const auto hash = hashOf(signer);
+    const auto hash = CHash::toHashAlg(signer.digestOid);
     return hash ? readLooseBlock(*block, platform::digestSize(*hash), certificate) : Bytes();
 }
 
@@ -120,9 +121,8 @@ int CPKCS7::Verify(const platform::CmsMessage& message) {
         if (signer.signedAttributesElement.empty()) return true;  // nothing to check without the content
         Bytes attributes(signer.signedAttributesElement.begin(), signer.signedAttributesElement.end());
         attributes[0] = 0x31;  // signed as a plain SET, stored with a tag of its own
-        const auto hash = hashOf(signer);
-        return hash &&
-               key.verify(padOf(signer), *hash, platform::digest(*hash, attributes), signer.signature);
+        const auto hash = CHash::toHashAlg(signer.digestOid);
+        return hash && hasSigned(signer, key, *hash, platform::digest(*hash, attributes));
     });
     return all ? 0 : notVerified;
 }
@@ -131,14 +131,14 @@ bool CPKCS7::FitsContent(const platform::CmsMessage& message, const Digests& dig
     std::map<platform::HashAlg, Bytes> digests;
     return allSigners(message, [&](const CmsSigner& signer, ByteView certificate, const auto& key) {
         if (!isTypeSigned(message, signer)) return false;
-        const auto hash = hashOf(signer);
+        const auto hash = CHash::toHashAlg(signer.digestOid);
         if (!hash) return false;
         const auto [at, isNew] = digests.try_emplace(*hash);
         if (isNew) at->second = digestOf(*hash);
         const Bytes& digest = at->second;
-        return !digest.empty() && (signedDigest(signer, certificate, key) == digest ||
-                                   (signer.signedAttributesElement.empty() &&
-                                    key.verify(padOf(signer), *hash, digest, signer.signature)));
+        return !digest.empty() &&
+               (signedDigest(signer, certificate, key) == digest ||
+                (signer.signedAttributesElement.empty() && hasSigned(signer, key, *hash, digest)));
     });
 }
 

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <map>
+
 #include "crypto/CertInfo.h"
 #include "crypto/Extension.h"
 #include "crypto/PKCS7.h"
@@ -8,6 +11,23 @@ namespace CordelCrypto {
 
 using platform::Bytes;
 using platform::ByteView;
+
+std::vector<CPKCS7::SignedBy> CPKCS7::GetSigners(
+    const platform::CmsMessage& message,
+    const std::function<platform::FileTime(const platform::CmsSigner&)>& timeOf) {
+    std::vector<SignedBy> signers;
+    std::map<const uint8_t*, size_t> known;
+    const auto certificates = platform::signerCertificates(message);
+    for (size_t i = 0; i < certificates.size(); ++i) {
+        const auto time = timeOf(message.signers[i]);
+        const auto [at, isNew] = known.try_emplace(certificates[i].data(), signers.size());
+        if (isNew) signers.push_back({certificates[i], time, time});
+        SignedBy& signer = signers[at->second];
+        signer.first = std::min(signer.first, time);
+        signer.last = std::max(signer.last, time);
+    }
+    return signers;
+}
 
 Bytes CPKCS7::GetSignerCertEx(ByteView message, int signer) {
     const auto read = platform::readCms(message);

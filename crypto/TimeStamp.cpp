@@ -104,10 +104,4 @@ int CTimeStamp::exchange() {
     return 0;
 }
 
-int CTimeStamp::getTimeStampHashAlgo(platform::ByteView tstInfo) {
-    const CAsn1_TSTInfo info(tstInfo);
-    const CAsn1_MessageImprint* imprint = info.getMessageImprint();
-    return imprint ? CHash::getHashAlgo(imprint->getHashAlgorithmOID()) : 0;
-}
-
 }  // namespace CordelCrypto

@@ -23,9 +23,6 @@ public:
     const platform::Bytes& getResponse() const { return m_response; }
     const platform::Bytes& getTimeStamp() const { return m_token; }
 
-    // The algorithm that a TSTInfo names, by HashNumber.
-    static int getTimeStampHashAlgo(platform::ByteView tstInfo);
-
 private:
     int exchange();
 

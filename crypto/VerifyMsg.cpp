@@ -1,7 +1,6 @@
 #include "crypto/VerifyMsg.h"
 
 #include <algorithm>
-#include <map>
 
 #include "crypto/CertInfo.h"
 #include "crypto/Hash.h"
@@ -87,31 +86,15 @@ int CVerifyMsg::Judge(bool fits, ByteView signer, std::optional<FileTime> when, 
     return resultOf(found & reported);
 }
 
-// Every signer counts. Somebody may have signed a thousand times: only his first and his last signature can
-// be worse than the others.
 int CVerifyMsg::JudgeSigners(const platform::CmsMessage& message, std::optional<FileTime> given,
                              const Verdict& judge) {
-    struct Signatures {
-        ByteView certificate;
-        FileTime first, last;
-    };
-    std::map<const uint8_t*, Signatures> signers;
-    const auto certificates = platform::signerCertificates(message);
     const FileTime now = platform::fileTimeNow();
-    for (size_t i = 0; i < certificates.size(); ++i) {
-        auto when = given;
-        if (!when) when = timeOf(CPKCS7::GetSigningTime(message.signers[i]));
-        const FileTime time = when.value_or(now);
-        Signatures& known =
-            signers.try_emplace(certificates[i].data(), Signatures{certificates[i], time, time})
-                .first->second;
-        known.first = std::min(known.first, time);
-        known.last = std::max(known.last, time);
-    }
     int result = 0;
-    for (const auto& [key, signatures] : signers) {
-        result |= judge(signatures.certificate, signatures.last);
-        if (signatures.first != signatures.last) result |= judge(signatures.certificate, signatures.first);
+    for (const auto& signer : CPKCS7::GetSigners(message, [&](const platform::CmsSigner& each) {
+             return given ? *given : timeOf(CPKCS7::GetSigningTime(each)).value_or(now);
+         })) {
+        result |= judge(signer.certificate, signer.last);
+        if (signer.first != signer.last) result |= judge(signer.certificate, signer.first);
     }
     return result;
 }
@@ -148,17 +131,8 @@ int CVerifyMsg::CheckSignPKCS1Hash(ByteView certificate, ByteView signature, con
     return Judge(fits, certificate, options.signingTime, options);
 }
 
-int CVerifyMsg::CheckTSR(ByteView token, ByteView data, const Options& options) {
-    return CheckToken(token, data, false, options);
-}
-
-int CVerifyMsg::CheckTSRHash(ByteView token, ByteView hash, const Options& options) {
-    return CheckToken(token, hash, true, options);
-}
-
-int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Options& options) {
-    const platform::LogScope scope(logger, "CVerifyMsg::CheckToken");
-    if (data.empty()) return resultOf(otherData);
+int CVerifyMsg::CheckTSR(ByteView token, const CPKCS7::Digests& digestOf, const Options& options) {
+    const platform::LogScope scope(logger, "CVerifyMsg::CheckTSR");
     const auto read = platform::readCms(token);
     if (!read) return unreadable;
     if (!IsTimeStamp(token) || !read->content) return resultOf(noImprint);
@@ -177,10 +151,9 @@ int CVerifyMsg::CheckToken(ByteView token, ByteView data, bool isHash, const Opt
     const CAsn1_TSTInfo info(*read->content);
     const CAsn1_MessageImprint* imprint = info.getMessageImprint();
     if (!imprint) return resultOf(result | noImprint);
-    const int named = CHash::getHashAlgo(imprint->getHashAlgorithmOID());
-    const Bytes hash = isHash ? Bytes(data.begin(), data.end())
-                              : CHash::calculateHashBin(data, named ? named : HashNumber::sha1);
-    const bool same = std::ranges::equal(hash, imprint->getHashedMessage());
+    const auto algorithm = CHash::toHashAlg(imprint->getHashAlgorithmOID());
+    const Bytes digest = algorithm ? digestOf(*algorithm) : Bytes();
+    const bool same = !digest.empty() && std::ranges::equal(digest, imprint->getHashedMessage());
     return resultOf(same ? result : result | otherData);
 }
 
@@ -197,15 +170,16 @@ bool CVerifyMsg::IsTimeStamp(ByteView message) {
 bool CVerifyMsg::IsNameEqualToCN(ByteView certificate, std::string_view name) {
     const auto facts = platform::certFacts(certificate);
     if (!facts) return false;
-    const std::string subject = utf8ToWindows1252(platform::x500Text(facts->subject));
-    const auto part = [&](const std::string& key) {
-        const auto at = (", " + subject).find(", " + key + "=");
-        if (at == std::string::npos) return std::string();
-        const auto start = at + key.size() + 1;
-        return subject.substr(start, subject.find(',', start) - start);
+    const auto value = [parts = platform::nameParts(facts->subject)](std::string_view oid) {
+        const auto found = std::ranges::find(parts, oid, &platform::NamePart::oid);
+        return found == parts.end() ? std::string() : found->value;
     };
-    return (part("G") + " " + part("SN")).find(name) != std::string::npos ||
-           subject.find(name) != std::string::npos;
+    const std::string person = value("2.5.4.42") + " " + value("2.5.4.4");
+    return std::ranges::any_of(std::initializer_list{person, platform::x500Text(facts->subject)},
+                               [&](const std::string& known) {
+                                   return known.find(name) != std::string::npos ||
+                                          utf8ToWindows1252(known).find(name) != std::string::npos;
+                               });
 }
 
 }

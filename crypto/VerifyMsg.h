@@ -73,12 +73,10 @@ public:
     static int CheckSignPKCS1Hash(platform::ByteView certificate, platform::ByteView signature,
                                   const CPKCS7::Digests& digestOf, const Options& options);
     // A time-stamp token, which is always compared with its data.
-    static int CheckTSR(platform::ByteView token, platform::ByteView data, const Options& options);
-    // The same for data that the caller has hashed, by the algorithm that the token names.
-    static int CheckTSRHash(platform::ByteView token, platform::ByteView hash, const Options& options);
+    static int CheckTSR(platform::ByteView token, const CPKCS7::Digests& digestOf, const Options& options);
 
-    // Whether this person is the certificate's: the name (Windows-1252) is part of the subject, or made of
-    // its given name and surname.
+    // Whether this person is the certificate's: the name (UTF-8 or Windows-1252) is part of the subject, or
+    // made of its given name and surname.
     static bool IsNameEqualToCN(platform::ByteView certificate, std::string_view name);
 
 protected:
@@ -93,8 +91,6 @@ private:
     static std::optional<platform::FileTime> ExtractSigningTimeFromTS(platform::ByteView token);
     static bool IsTimeStamp(platform::ByteView message);
 
-    static int CheckToken(platform::ByteView token, platform::ByteView data, bool isHash,
-                          const Options& options);
     static int Judge(bool fits, platform::ByteView signer, std::optional<platform::FileTime> when,
                      const Options& options, bool isTimeStamp = false);
     // The signer's certificate first.

@@ -6,6 +6,7 @@
 #include "crypto/VerifyMsg.h"
 #include "platform/Certificates.h"
 #include "platform/Chain.h"
+#include "platform/RevocationList.h"
 
 namespace CordelCrypto {
 
@@ -35,7 +36,7 @@ std::optional<Bytes> load(const std::string& url) {
 
 // The lists of all certificates whose issuer is known, from the first address of each that gives one that
 // counts.
-std::vector<Bytes> fromDistributionPoints(const std::vector<Bytes>& chain) {
+std::vector<Bytes> fromDistributionPoints(const std::vector<Bytes>& chain, FileTime when) {
     constexpr size_t mostAddresses = 10;
     std::vector<Bytes> lists;
     for (size_t i = 0; i + 1 < chain.size(); ++i) {
@@ -46,7 +47,9 @@ std::vector<Bytes> fromDistributionPoints(const std::vector<Bytes>& chain) {
             auto list = load(address);
             if (!list) continue;
             int64_t revoked = 0;
-            const bool counts = CCrl::FindCertInCrl(chain[i], *list, revoked) >= 0;
+            const int found = CCrl::FindCertInCrl(chain[i], *list, revoked);
+            if (found == 0 && !platform::RevocationList::read(*list)->clearsAt(when)) continue;
+            const bool counts = found >= 0;
             lists.push_back(std::move(*list));
             if (counts) break;
         }
@@ -78,7 +81,7 @@ uint32_t CVerifyMsg::CheckRevocation(const std::vector<Bytes>& chain, FileTime w
     if (options.sources & ocsp)
         found |= askResponder(chain, when, options.location);
     else if (options.sources & distributionPoints)
-        judge(fromDistributionPoints(chain));
+        judge(fromDistributionPoints(chain, when));
     if (options.sources & listFolder) judge(CCrl::LoadFolder(options.location));
     const std::string scheme = options.location.substr(0, 7);
     const bool isLdap = scheme == "ldap://" || scheme == "LDAP://";

@@ -171,8 +171,9 @@ public:
     };
 
     int PdfGetNumSignatures();
-    // A missing entry is an empty value.
-    int GetSignatureField(int index, SignatureField field, std::string& value);
+    // A missing entry is an empty value. Texts that name their character set come in Windows-1252, which
+    // lacks many letters, or in UTF-8.
+    int GetSignatureField(int index, SignatureField field, std::string& value, bool utf8 = false);
     // The signed bytes.
     int GetSignatureBlob(int index, std::array<std::string_view, 2>& ranges);
     // Digests of the signed bytes of all signatures, made in one pass; empty where the ranges are wrong.

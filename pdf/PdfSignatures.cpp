@@ -22,7 +22,7 @@ constexpr std::string_view fieldKeys[] = {"/Reason",    "/Location",  "/M",     
                                           "/Type",      "/R",         "/ContactInfo"};
 
 // The text that a string stands for; other values stay as they are.
-std::string textValue(std::string value) {
+std::string textValue(std::string value, bool utf8 = false) {
     CTokHelp::trimLeft(value, "(\t\a\r\n ");
     CTokHelp::trimRightUnescaped(value, ")\t\a\r\n ");
     constexpr std::string_view Utf16Mark = "\xFE\xFF", Utf8Mark = "\xEF\xBB\xBF";
@@ -32,11 +32,14 @@ std::string textValue(std::string value) {
     } else {
         CTokHelp::unescapeLiteralString(bytes);
     }
-    if (bytes.starts_with(Utf8Mark))
-        return utf8ToWindows1252(std::string_view(bytes).substr(Utf8Mark.size()));
+    if (bytes.starts_with(Utf8Mark)) {
+        bytes.erase(0, Utf8Mark.size());
+        return utf8 ? bytes : utf8ToWindows1252(bytes);
+    }
     if (!bytes.starts_with(Utf16Mark)) return value;
-    const std::u16string text = utf16FromBytes(platform::bytesOf(bytes).subspan(Utf16Mark.size()));
-    return utf16ToWindows1252(std::u16string_view(text).substr(0, text.find(u'\0')));
+    std::u16string text = utf16FromBytes(platform::bytesOf(bytes).subspan(Utf16Mark.size()));
+    text.resize(std::min(text.size(), text.find(u'\0')));
+    return utf8 ? utf16ToUtf8(text) : utf16ToWindows1252(text);
 }
 
 // The dictionaries that stand side by side in an array.
@@ -134,7 +137,7 @@ const CPdfObj* CPdf::GetSignatureDictionary(int index) {
     return index >= 0 && index < PdfGetNumSignatures() ? GetSignatures()[index].dictionary : nullptr;
 }
 
-int CPdf::GetSignatureField(int index, SignatureField field, std::string& value) {
+int CPdf::GetSignatureField(int index, SignatureField field, std::string& value, bool utf8) {
     value.clear();
     const CPdfObj* signature = GetSignatureDictionary(index);
     if (!signature) return PdfError::noSuchSignature;
@@ -153,7 +156,7 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value)
             value = std::move(entry->value);
             break;
         default:
-            value = textValue(std::move(entry->value));
+            value = textValue(std::move(entry->value), utf8);
     }
     return 0;
 }

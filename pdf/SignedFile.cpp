@@ -18,8 +18,9 @@ CPdfSignedFile::Signature read(CPdf& pdf, int index) {
     for (int code = CPdf::REASON; code <= CPdf::CONTACTINFO; ++code) {
         pdf.GetSignatureField(index, static_cast<CPdf::SignatureField>(code), signature.values[code - 1]);
     }
-    std::string& name = signature.values[CPdf::NAME - 1];
-    name = CPdfHelper::RemoveLiteralEscapeSeq(name);
+    pdf.GetSignatureField(index, CPdf::NAME, signature.signer, true);
+    for (std::string* name : {&signature.values[CPdf::NAME - 1], &signature.signer})
+        *name = CPdfHelper::RemoveLiteralEscapeSeq(*name);
     signature.certificates = pdf.GetSignatureCertificates(index);
     signature.values[CPdf::CERT - 1] = signature.certificates.empty()
                                            ? ""

@@ -16,9 +16,10 @@ class CPdfSignedFile {
 public:
     struct Signature {
         std::array<std::string, CPdf::CONTACTINFO> values;  // field code 1 is the first
-        std::vector<std::string> certificates;              // beside a raw signature value, in DER
-        int rangesError = 0;                                // each 0 or a code of PdfError.h
-        std::array<size_t, 3> ranges{};  // length of the first, start and length of the second
+        std::string signer;                     // the name with all its letters, in UTF-8 if it has others
+        std::vector<std::string> certificates;  // beside a raw signature value, in DER
+        int rangesError = 0;                    // each 0 or a code of PdfError.h
+        std::array<size_t, 3> ranges{};         // length of the first, start and length of the second
         int pkcs7Error = 0;
         std::string pkcs7;  // the CMS object
         int pkcs1Error = 0;

@@ -35,7 +35,9 @@ enum class HashAlg {
     sha512_256,
     sha3_256,
     sha3_384,
-    sha3_512
+    sha3_512,
+    sha3_224,
+    sha512_224
 };
 
 size_t digestSize(HashAlg);
@@ -53,7 +55,7 @@ std::optional<FileDigest> digestFile(HashAlg, const std::filesystem::path& file)
 
 // We make PSS salts as long as the digest and accept any. An ECDSA value is r and s side by side, each as
 // long as the curve's order (ecdsa), or their DER sequence as messages and certificates carry it (ecdsaDer).
-enum class Pad { pkcs1, pss, ecdsa, ecdsaDer };
+enum class Pad { pkcs1, pss, ecdsa, ecdsaDer };  // the last one also for DSA
 
 enum class KeyType { rsa, ec, other };
 
@@ -160,7 +162,9 @@ std::optional<CertFacts> certFacts(ByteView cert);
 class PublicKey {
 public:
     explicit PublicKey(ByteView cert);
-    bool verify(Pad, HashAlg, ByteView digest, ByteView signature) const;
+    bool isRsa() const;
+    // The mask of Pad::pss is made with the same digest unless another one is named.
+    bool verify(Pad, HashAlg, ByteView digest, ByteView signature, std::optional<HashAlg> mask = {}) const;
     // The bare RSA operation: as many octets as the modulus has, padding and all.
     std::optional<Bytes> openRsa(ByteView signature) const;
 
@@ -175,6 +179,12 @@ bool isSignedBy(ByteView certOrCrl, ByteView issuer);
 
 // As X.509 compares them: neither the type of a text nor its case or spaces make a difference.
 bool isSameName(ByteView name, ByteView other);
+// The attributes of a name in encoded order, values in UTF-8. Who needs one of them reads it here: a text of
+// the whole name can't tell an organisation "X, CN=Boss" from a common name.
+struct NamePart {
+    std::string oid, value;
+};
+std::vector<NamePart> nameParts(ByteView name);
 // "CN=Test Signer, O=Example, C=DE" in encoded order; unknown attributes as OID.1.2.3=value.
 std::string x500Text(ByteView name);
 // The name to show for a certificate: common name, else unit, organisation, mail address, any other part.

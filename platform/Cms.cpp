@@ -47,6 +47,23 @@ std::string algorithmOid(Walk& walk) {
     return nextOid(inside);
 }
 
+// What the parameters of RSASSA-PSS say about the mask; empty when there are none.
+std::string maskDigest(ByteView algorithm) {
+    Walk inside(algorithm);
+    inside.next(oidTag);
+    const auto parameters = inside.next(sequence);
+    if (!parameters) return {};
+    Walk fields(parameters->content);
+    fields.next(context0);
+    const auto mask = fields.next(context1);
+    if (!mask) return "1.3.14.3.2.26";  // SHA-1 unless something is said
+    const auto generator = Walk(mask->content).next(sequence);
+    if (!generator) return {};
+    Walk of(generator->content);
+    of.next(oidTag);
+    return algorithmOid(of);
+}
+
 void join(const Element& string, Bytes& out, int depth = 0) {
     if (!(string.tag & 0x20)) {
         out.insert(out.end(), string.content.begin(), string.content.end());
@@ -107,7 +124,10 @@ bool takeSigner(const Element& element, CmsSigner& signer) {
     auto signedOnes = walk.next(context0);
     if (signedOnes) signer.signedAttributesElement = signedOnes->whole;
     signer.signedAttributes = attributes(signedOnes);
+    Walk algorithm = walk;
     signer.signatureOid = algorithmOid(walk);
+    if (signer.signatureOid == "1.2.840.113549.1.1.10")
+        signer.maskDigestOid = maskDigest(algorithm.next(sequence)->content);
     auto signature = walk.next(octetString);
     if (!signature || signer.digestOid.empty() || signer.signatureOid.empty()) return false;
     signer.signature = signature->content;

@@ -25,6 +25,7 @@ struct CmsIssuerSerial {
 struct CmsSigner {
     CmsIssuerSerial id;
     std::string digestOid, signatureOid;
+    std::string maskDigestOid;  // of an RSASSA-PSS signature, whose mask may be made with another digest
     ByteView signedAttributesElement;  // with its tag A0; hash it with 31 in that place. Empty: none
     std::vector<CmsAttribute> signedAttributes, unsignedAttributes;
     ByteView signature;

@@ -57,8 +57,7 @@ std::string oidText(const X509_NAME_ENTRY* entry) {
     return text;
 }
 
-std::string valueText(const X509_NAME_ENTRY* entry) {
-    const ASN1_STRING* value = X509_NAME_ENTRY_get_data(entry);
+std::string stringText(const ASN1_STRING* value) {
     unsigned char* utf8 = nullptr;
     int size = ASN1_STRING_to_UTF8(&utf8, value);
     if (size >= 0) {
@@ -66,12 +65,21 @@ std::string valueText(const X509_NAME_ENTRY* entry) {
         OPENSSL_free(utf8);
         return text;
     }
+    if (value->type == V_ASN1_UTF8STRING) {  // some authorities wrote ISO-8859-1 into these
+        const ssl::Owned<ASN1_STRING, ASN1_STRING_free> latin1(ASN1_STRING_type_new(V_ASN1_T61STRING));
+        ASN1_STRING_set(latin1.get(), value->data, value->length);
+        return stringText(latin1.get());
+    }
     std::string hex = "#";
     for (int i = 0; i < value->length; i++) {
         constexpr char digits[] = "0123456789ABCDEF";
         hex += {digits[value->data[i] >> 4], digits[value->data[i] & 15]};
     }
     return hex;
+}
+
+std::string valueText(const X509_NAME_ENTRY* entry) {
+    return stringText(X509_NAME_ENTRY_get_data(entry));
 }
 
 std::string quoted(const std::string& value) {
@@ -83,6 +91,16 @@ std::string quoted(const std::string& value) {
     return text + '"';
 }
 
+}
+
+std::vector<NamePart> nameParts(ByteView der) {
+    const ssl::Name name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
+    std::vector<NamePart> parts;
+    for (int i = 0; name && i < X509_NAME_entry_count(name.get()); i++) {
+        const X509_NAME_ENTRY* entry = X509_NAME_get_entry(name.get(), i);
+        parts.push_back({oidText(entry), valueText(entry)});
+    }
+    return parts;
 }
 
 std::string x500Text(ByteView der) {

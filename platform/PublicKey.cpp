@@ -26,7 +26,7 @@ struct Hash {
     const char* name;
     size_t size;
 };
-constexpr std::array<Hash, 11> hashes = {{
+constexpr std::array<Hash, 13> hashes = {{
     // in the order of HashAlg
     {"1.3.14.3.2.26", "SHA1", 20},
     {"2.16.840.1.101.3.4.2.1", "SHA256", 32},
@@ -39,6 +39,8 @@ constexpr std::array<Hash, 11> hashes = {{
     {"2.16.840.1.101.3.4.2.8", "SHA3-256", 32},
     {"2.16.840.1.101.3.4.2.9", "SHA3-384", 48},
     {"2.16.840.1.101.3.4.2.10", "SHA3-512", 64},
+    {"2.16.840.1.101.3.4.2.7", "SHA3-224", 28},
+    {"2.16.840.1.101.3.4.2.5", "SHA512-224", 28},
 }};
 
 std::string oidText(const ASN1_OBJECT* object) {
@@ -194,11 +196,15 @@ std::optional<Bytes> derEcdsa(ByteView plain) {
 
 PublicKey::PublicKey(ByteView cert) : cert_(ssl::cert(cert)) {}
 
-bool PublicKey::verify(Pad pad, HashAlg alg, ByteView digest, ByteView signature) const {
+bool PublicKey::isRsa() const {
+    return cert_ && ssl::keyType(X509_get0_pubkey(cert_.get())) == KeyType::rsa;
+}
+
+bool PublicKey::verify(Pad pad, HashAlg alg, ByteView digest, ByteView signature,
+                       std::optional<HashAlg> mask) const {
     EVP_PKEY* key = cert_ ? X509_get0_pubkey(cert_.get()) : nullptr;
-    bool curve = pad == Pad::ecdsa || pad == Pad::ecdsaDer;
-    if (ssl::keyType(key) != (curve ? KeyType::ec : KeyType::rsa) || digest.size() != digestSize(alg))
-        return false;
+    const bool forRsa = pad == Pad::pkcs1 || pad == Pad::pss;
+    if (!key || isRsa() != forRsa || digest.size() != digestSize(alg)) return false;
 
     Bytes value(signature.begin(), signature.end());
     if (pad == Pad::ecdsa) {
@@ -208,11 +214,13 @@ bool PublicKey::verify(Pad pad, HashAlg alg, ByteView digest, ByteView signature
     }
     ssl::KeyContext context(EVP_PKEY_CTX_new(key, nullptr));
     if (!context || EVP_PKEY_verify_init(context.get()) <= 0) return false;
-    if (!curve) {
+    if (forRsa) {
         int padding = pad == Pad::pss ? RSA_PKCS1_PSS_PADDING : RSA_PKCS1_PADDING;
         if (EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) <= 0 ||
             EVP_PKEY_CTX_set_signature_md(context.get(), ssl::method(alg)) <= 0 ||
-            (pad == Pad::pss && EVP_PKEY_CTX_set_rsa_pss_saltlen(context.get(), RSA_PSS_SALTLEN_AUTO) <= 0))
+            (pad == Pad::pss &&
+             (EVP_PKEY_CTX_set_rsa_pss_saltlen(context.get(), RSA_PSS_SALTLEN_AUTO) <= 0 ||
+              EVP_PKEY_CTX_set_rsa_mgf1_md(context.get(), ssl::method(mask.value_or(alg))) <= 0)))
             return false;
     }
     return EVP_PKEY_verify(context.get(), value.data(), value.size(), digest.data(), digest.size()) == 1;

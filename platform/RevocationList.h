@@ -17,6 +17,9 @@ public:
     ByteView issuer() const { return issuer_; }  // a Name
     FileTime thisUpdate() const { return thisUpdate_; }
     std::optional<FileTime> nextUpdate() const { return nextUpdate_; }
+    // What a server still hands out after its time clears nobody who signed later; who is on it stays
+    // revoked.
+    bool clearsAt(FileTime when) const { return !nextUpdate_ || when <= *nextUpdate_; }
     bool isSignedBy(ByteView authority) const;
     // Whether it is for some certificates of its authority only, or for some distribution points.
     bool isPartial() const { return !extension(issuingPoint).empty(); }

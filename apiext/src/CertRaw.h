@@ -258,6 +258,9 @@ private:
     void readReference();
     void readAttributeCertificate();
     void decodeKeyUsage(long bits);
+    // In DER; empty if there is none.
+    std::span<const unsigned char> subjectName() const;
+    std::span<const unsigned char> issuerName() const;
     wxString qcStatements() const;
     bool hasQcStatement(const char* oid) const;
     std::vector<wxString> locations(const char* extension) const;

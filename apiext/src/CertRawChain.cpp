@@ -2,6 +2,7 @@
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/FlatApi.h"
 #include "apiext/src/Text.h"
+#include "apiext/src/Time.h"
 #include "apiext/src/VerificationError.h"
 #include "apiext/src/VerifySettings.h"
 
@@ -31,7 +32,7 @@ std::unique_ptr<CCertRaw> CCertRaw::GetCaCert(const CCertRaw* cert, const CTrust
         ssl ? callOr(-1, apiSSL().sslCERT_getNextChainCert, cert->getCertblob(),
                      uint32_t(cert->getCertsize()), &der, &length, text::path(cert->m_caPath).c_str())
             : callOr(-1, api().CERT_getNextChainCertAt, cert->getCertblob(), uint32_t(cert->getCertsize()),
-                     time.GetValue().GetValue() / 1000, &der, &length);
+                     toSeconds(time), &der, &length);
     if (result != 0 || length == 0 || length > buffer.size()) return nullptr;
     auto issuer = std::make_unique<CCertRaw>(std::span(buffer.data(), length), CERT, ssl,
                                              ssl ? cert->m_caPath : wxString());

@@ -1,7 +1,8 @@
 // What a certificate record reads out of distinguished names.
-#include <algorithm>
-
 #include "apiext/src/CertRaw.h"
+#include "apiext/src/Text.h"
+#include "der/Asn1.h"
+#include "platform/Certificates.h"
 
 namespace cordelapi::core {
 
@@ -10,65 +11,59 @@ namespace {
 const wxString separator = ", ";
 
 const char restriction[] = "1.3.36.8.3.8";
-const char* const attributeNames[] = {
-    "emailAddress",  "aliasedEntryName",  "knowldgeinformation",
-    "commonName",    "surname",           "serialNumber",
-    "countryName",   "localityName",      "stateOrProvinceName",
-    "streetAddress", "organizationName",  "organizationalUnitName",
-    "title",         "description",       "postalAddress",
-    "givenname",     "pseudonym",         "subjectAltName",
-    "issuerAltName", "nameDistinguisher",
-};
 
-// A value may hold ", " itself. It goes on until a usual attribute name, or any word or dotted OID before a
-// "=".
-bool startsAttribute(const wxString& text) {
-    for (const char* name : attributeNames) {
-        if (text.Left(wxStrlen(name)).IsSameAs(name, false)) return true;
+// The name that an element holds, at whatever depth: holders and issuers of attribute certificates are lists
+// of names, references begin with one.
+platform::ByteView nameIn(CASN1::Cursor element) {
+    while (element) {
+        const CASN1::Cursor first(element.content());
+        if (element.tag() == CASN1::Sequence && first.tag() == CASN1::Set) return element.element();
+        element = first;
     }
-    const auto end = std::find_if_not(text.begin(), text.end(), [](wxUniChar c) {
-        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '.';
-    });
-    return end != text.begin() && wxString(end, text.end()).Trim(false).StartsWith("=");
+    return {};
 }
 
-// The values of one attribute, in order, joined like the name itself.
-wxString valuesOf(const wxString& name, const wxString& attribute) {
-    const wxString wanted = wxString(attribute).Trim();
-    if (wanted.empty()) return name;
-    wxString values;
-    for (size_t start = 0; start < name.length();) {
-        size_t end = name.find(separator, start);
-        while (end != wxString::npos && !startsAttribute(name.Mid(end + separator.length()))) {
-            end = name.find(separator, end + 1);
-        }
-        const wxString part = name.substr(start, end == wxString::npos ? end : end - start);
-        const wxString value = part.AfterFirst('=');
-        if (part.BeforeFirst('=').Trim() == wanted && !value.empty()) {
-            values += (values.empty() ? wxString() : separator) + value;
-        }
-        if (end == wxString::npos) break;
-        start = end + separator.length();
-    }
+// The values of one attribute, by its name or identifier, in order.
+std::vector<wxString> valuesOf(platform::ByteView name, const wxString& attribute) {
+    const std::string wanted = text::utf8(wxString(attribute).Trim());
+    std::vector<wxString> values;
+    for (const auto& part : platform::nameParts(name))
+        if (CASN1::getOIDDescrOrOID(part.oid) == wanted && !part.value.empty())
+            values.push_back(text::fromUtf8(part.value));
     return values;
 }
 
+wxString joined(const std::vector<wxString>& values) {
+    wxString text;
+    for (const wxString& value : values) text += (text.empty() ? wxString() : separator) + value;
+    return text;
+}
+
+}
+
+platform::ByteView CCertRaw::subjectName() const {
+    return nameIn(m_kind == ATTRIBUTE ? CASN1::getAttrCertField(m_der, CASN1::SubjectField)
+                  : m_kind == CERT    ? CASN1::getCertField(m_der, CASN1::SubjectField)
+                                      : CASN1::Cursor());
+}
+
+platform::ByteView CCertRaw::issuerName() const {
+    return nameIn(m_kind == ATTRIBUTE ? CASN1::getAttrCertField(m_der, CASN1::IssuerField)
+                  : m_kind == CERT    ? CASN1::getCertField(m_der, CASN1::IssuerField)
+                                      : CASN1::Cursor(m_der));
 }
 
 wxString CCertRaw::getSubject(const wxString& part) const {
-    return valuesOf(m_subject, part);
+    return part.empty() ? m_subject : joined(valuesOf(subjectName(), part));
 }
 
 wxString CCertRaw::getIssuer(const wxString& part) const {
-    return valuesOf(m_issuer, part);
+    return part.empty() ? m_issuer : joined(valuesOf(issuerName(), part));
 }
 
 wxString CCertRaw::getSignerCN() const {
-    const wxString key = "commonName=";
-    const size_t start = m_subject.find(key);
-    if (start == wxString::npos) return {};
-    const size_t end = m_subject.find(separator, start);
-    return m_subject.substr(start, end == wxString::npos ? end : end - start).Mid(key.length());
+    const auto names = valuesOf(subjectName(), "commonName");
+    return names.empty() ? wxString() : names[0].substr(0, names[0].find(separator));
 }
 
 wxString CCertRaw::getRestriction() const {

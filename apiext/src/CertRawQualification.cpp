@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "apiext/src/CertRaw.h"
+#include "platform/Certificates.h"
 
 namespace cordelapi::core {
 
@@ -62,12 +63,15 @@ int anchorOf(const CTrustedCertListItem* entry) {
 }
 
 bool CCertRaw::isQualified() const {
-    return std::any_of(m_extensions.begin(), m_extensions.end(),
-                       [](const auto& extension) { return extension.getOID() == qcStatementsExtension; }) ||
-           std::any_of(std::begin(qualifiedIssuers), std::end(qualifiedIssuers), [&](const auto& issuer) {
-               return m_issuer.IsSameAs(
-                   wxString::Format(qualifiedIssuer, issuer.distinguisher, issuer.number), false);
-           });
+    if (std::ranges::any_of(
+            m_extensions, [](const auto& extension) { return extension.getOID() == qcStatementsExtension; }))
+        return true;
+    // A single value may hold what reads like several attributes.
+    if (platform::nameParts(issuerName()).size() != size_t(m_issuer.Freq('='))) return false;
+    return std::ranges::any_of(qualifiedIssuers, [&](const auto& issuer) {
+        return m_issuer.IsSameAs(wxString::Format(qualifiedIssuer, issuer.distinguisher, issuer.number),
+                                 false);
+    });
 }
 
 wxString CCertRaw::qcStatements() const {

@@ -78,11 +78,10 @@ uint32_t CCertRaw::findInList(const wxString& url, const CRevokation::Response& 
                        uint32_t(list->size()), &time);
     }
     if (found != 0 && found != 1) return Error::CRL_UNREADABLE;
-    // What a server still hands out after its time clears nobody who signed later. Stored lists are as new as
-    // their keeper wants them.
+    // Stored lists are as new as their keeper wants them.
     const bool isFromServer = !url.empty();
-    if (found == 0 && isFromServer && read && read->nextUpdate() &&
-        m_signatureTime > fromSeconds(platform::toSeconds(*read->nextUpdate())))
+    if (found == 0 && isFromServer && read &&
+        !read->clearsAt(platform::toFileTime(toSeconds(m_signatureTime))))
         return Error::CRL_UNREADABLE;
     m_revokation.emplace(CRevokation::CRL, url, list);
     if (found == 0) return 0;

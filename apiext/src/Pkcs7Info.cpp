@@ -59,6 +59,14 @@ void CPkcs7info::readTime(bool ssl) {
                                     : CPKCS7::GetSigningTime(m_der));
 }
 
+std::vector<CPKCS7::SignedBy> CPkcs7info::getSigners(const wxDateTime& time) const {
+    return CPKCS7::GetSigners(m_message, [&](const platform::CmsSigner& signer) {
+        const bool isFirst = &signer == m_message.signers.data();
+        const int64_t own = isFirst || m_isTimeStamp ? 0 : CPKCS7::GetSigningTime(signer);
+        return platform::toFileTime(own ? own : toSeconds(time));
+    });
+}
+
 bool CPkcs7info::isRSASSA_PSS() const {
     return m_error == 0 && m_message.signers[0].signatureOid == pss;
 }

@@ -33,6 +33,8 @@ public:
 
     // Of the first signer. His certificate is null when the message doesn't carry it.
     const std::shared_ptr<CCertRaw>& getSignerCert() const { return m_signer; }
+    // Everybody who signed. The time is the first signer's, and of whoever names none.
+    std::vector<CordelCrypto::CPKCS7::SignedBy> getSigners(const wxDateTime& time) const;
     int getDigestAlgo() const;  // by HashNumber
     wxDateTime getSigningTime() const { return m_signingTime; }
     bool isTimestampSigningTime() const { return m_timeFromStamp; }

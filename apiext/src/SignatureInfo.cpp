@@ -118,13 +118,11 @@ wxString CSignatureInfoItem::getDateString() const {
 
 bool CSignatureInfoItem::CheckPerson() const {
     if (m_signerName.empty()) return true;
-    // Signatures of ours carry the name in ISO-8859-1.
-    const auto comparable = [](const wxString& name) { return text::fromLatin1(text::latin1(name)); };
-    return m_signer && comparable(m_signerName).IsSameAs(comparable(m_signer->getDisplayname()), false);
-}
-
-bool CSignatureInfoItem::CheckTime(const wxDateTime& time) const {
-    return m_signer && m_signer->isValidSigningTime(time.IsValid() ? time : getDate());
+    if (!m_signer) return false;
+    const wxString name = m_signer->getDisplayname();
+    // Signatures of ours carry it in ISO-8859-1, with what that has for other letters.
+    const wxString written = text::fromLatin1(text::latin1(name));
+    return m_signerName.IsSameAs(name, false) || m_signerName.IsSameAs(written, false);
 }
 
 CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDescriptor& settings,
@@ -138,7 +136,7 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
     for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
         const auto entry = [&](CPdf::SignatureField field) {
             std::string value;
-            pdf.GetSignatureField(i, field, value);
+            pdf.GetSignatureField(i, field, value, true);
             CTokHelp::unescapeLiteralString(value);
             return text::fromBytes(value);
         };

@@ -56,8 +56,6 @@ public:
 
     bool CheckIntegrity() const { return m_intact; }
     bool CheckPerson() const;  // passes without a name to compare
-    // Whether the signer's certificate was valid when he signed, or at another time.
-    bool CheckTime(const wxDateTime& time = wxDateTime()) const;
 
 private:
     friend class CSignatureInfo;

@@ -7,6 +7,7 @@
 #include "apiext/src/ProgressMonitor.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
+#include "apiext/src/Time.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -20,11 +21,35 @@ using I18N::CMsg;
 
 const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 
+struct Signer {
+    std::shared_ptr<CCertRaw> certificate;
+    wxDateTime time;
+};
+
+// Everybody who signed must be trusted. Reports show the first one.
+std::vector<Signer> signersOf(const CSignatureInfoItem& signature, const wxDateTime& time,
+                              const Settings& settings) {
+    const auto& first = signature.getSignerCert();
+    if (!signature.getPkcs7Info()) return {{first, time}};
+    std::vector<Signer> signers;
+    for (const auto& found : signature.getPkcs7Info()->getSigners(time)) {
+        const auto certificate =
+            std::ranges::equal(found.certificate, first->der())
+                ? first
+                : std::make_shared<CCertRaw>(found.certificate, CCertRaw::CERT, settings.isSSLActive(),
+                                             settings.getSslCaPath());
+        signers.push_back({certificate, fromSeconds(platform::toSeconds(found.last))});
+        if (found.first != found.last)
+            signers.push_back({certificate, fromSeconds(platform::toSeconds(found.first))});
+    }
+    return signers;
+}
+
 // Time stamps are for their authorities: any other signer could make them for the past.
-bool mayHaveSigned(const CSignatureInfoItem& signature) {
+bool mayHaveSigned(const CSignatureInfoItem& signature, const CCertRaw& signer) {
     const CPkcs7info* message = signature.getPkcs7Info();
     if (!message || !message->isTimeStamp()) return true;
-    const auto facts = platform::certFacts(signature.getSignerCert()->der());
+    const auto facts = platform::certFacts(signer.der());
     return facts && facts->timeStamper;
 }
 
@@ -47,6 +72,7 @@ int CSignatureProvider::checkSignature(const CSignatureInfoItem& signature, cons
     // What names no time may have been signed a moment ago, by a certificate that was revoked long before.
     const wxDateTime named = signature.getDate();
     const wxDateTime time = named.IsValid() && named.GetValue() != 0 ? named : wxDateTime::Now();
+    const std::vector<Signer> signers = signersOf(signature, time, settings);
     uint32_t code = 0;
     const auto look = [&](int object, int message, const auto& check) {
         if (!settings.hasVerificationObject(object)) return;
@@ -58,14 +84,23 @@ int CSignatureProvider::checkSignature(const CSignatureInfoItem& signature, cons
          [&] { return signature.CheckIntegrity() ? 0 : int(Error::INTEGRITY_WRONG); });
     look(Settings::SIGNER_NAME, CMsg::CHECKING_NAME,
          [&] { return signature.CheckPerson() ? 0 : int(Error::NAME_WRONG); });
-    look(Settings::CHAIN, CMsg::CHECKING_CHAIN, [&] {
-        return signer->CheckChain(settings.getVerificationModel(), time, m_trustedCerts) |
-               (mayHaveSigned(signature) ? 0 : int(Error::CERT_CHECK_FAILED));
+    const auto lookAtSigners = [&](int object, int message, const auto& check) {
+        look(object, message, [&] {
+            uint32_t found = 0;
+            for (const Signer& each : signers) found |= uint32_t(check(*each.certificate, each.time));
+            return found;
+        });
+    };
+    lookAtSigners(Settings::CHAIN, CMsg::CHECKING_CHAIN, [&](const CCertRaw& each, const wxDateTime& when) {
+        return each.CheckChain(settings.getVerificationModel(), when, m_trustedCerts) |
+               (mayHaveSigned(signature, each) ? 0 : int(Error::CERT_CHECK_FAILED));
     });
-    look(Settings::TIME, CMsg::CHECKING_TIME,
-         [&] { return signature.CheckTime(time) ? 0 : int(Error::SIGNED_NOT_IN_TIME); });
-    look(Settings::REVOCATION, CMsg::CHECKING_REVOCATION,
-         [&] { return checkCertRevocation(*signer, settings, time); });
+    lookAtSigners(Settings::TIME, CMsg::CHECKING_TIME, [](const CCertRaw& each, const wxDateTime& when) {
+        return each.isValidSigningTime(when) ? 0 : int(Error::SIGNED_NOT_IN_TIME);
+    });
+    lookAtSigners(
+        Settings::REVOCATION, CMsg::CHECKING_REVOCATION,
+        [&](CCertRaw& each, const wxDateTime& when) { return checkCertRevocation(each, settings, when); });
     return int(code);
 }
 

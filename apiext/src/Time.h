@@ -10,5 +10,8 @@ namespace cordelapi {
 inline wxDateTime fromSeconds(int64_t seconds) {
     return wxDateTime(wxLongLong(seconds * 1000));
 }
+inline int64_t toSeconds(const wxDateTime& time) {
+    return time.GetValue().GetValue() / 1000;
+}
 
 }

@@ -6,6 +6,7 @@
 
 #include "apiext/src/Messages.h"
 #include "apiext/src/Text.h"
+#include "apiext/src/Time.h"
 #include "apiext/src/XMLTools.h"
 
 namespace cordelapi::core {
@@ -13,7 +14,7 @@ namespace cordelapi::core {
 namespace {
 
 std::tm localTime(const wxDateTime& time) {
-    const auto seconds = std::time_t(time.GetValue().GetValue() / 1000);  // GetTicks() ends in 2038
+    const auto seconds = std::time_t(toSeconds(time));
     std::tm local{};
     localtime_r(&seconds, &local);
     return local;

@@ -101,6 +101,21 @@ TEST(CertRaw, NamePartsEndWhereTheNextAttributeBegins) {
     EXPECT_FALSE(seal.isEU_QCT_eSign());
 }
 
+TEST(CertRaw, NoValuePosesAsAnotherAttribute) {
+    const CCertRaw poser = selfSigned("poser", "/O=X, commonName=Dr. Boss, 2.5.4.97=VATDE-1");
+    EXPECT_TRUE(poser.getSubject().Contains("commonName=Dr. Boss"));
+    EXPECT_EQ(poser.getDisplayname(), "");
+    EXPECT_EQ(poser.getSignerCN(), "");
+    EXPECT_FALSE(poser.isSeal());
+    const std::string genuine =
+        "/C=DE/O=Deutsche Telekom AG/OU=Produktzentrum TeleSec/CN=TeleSec PKS SigG CA 17 1:PN";
+    const std::string posing =
+        "/C=DE/O=Deutsche Telekom AG/OU=Produktzentrum TeleSec, "
+        "commonName=TeleSec PKS SigG CA 17 1:PN";
+    EXPECT_TRUE(selfSigned("genuine", genuine).isQualified());
+    EXPECT_FALSE(selfSigned("posing", posing).isQualified());
+}
+
 TEST(CertRaw, BuildsAndChecksItsChain) {
     CCertRaw cert = record("rsa");
     const auto chain = cert.GetCertChain(false);

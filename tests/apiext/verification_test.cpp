@@ -66,6 +66,15 @@ std::string withOtherOctet(std::string text, const std::string& behind) {
     return text;
 }
 
+// A name in UTF-16 as most programs write it, with its mark escaped.
+std::string utf16(const char* name) {
+    std::string octets = "\\376\\377";
+    for (const wxUniChar c : text::fromUtf8(name))
+        octets += wxString::Format("\\%03o\\%03o", unsigned(c.GetValue() >> 8), unsigned(c.GetValue() & 0xFF))
+                      .ToStdString();
+    return octets;
+}
+
 class Verification : public testing::Test {
 protected:
     Verification() {
@@ -154,10 +163,17 @@ TEST_F(Verification, SignatureFilesOfOthers) {
                     {"rsa", {"-noattr"}, 0},
                     {"p256", {"-noattr", "-md", "sha512"}, 0},
                     {"rsa", {"-md", "sha224"}, 0},
+                    {"rsa", {"-md", "sha3-224"}, 0},
                     {"rsa", {"-md", "sha3-256"}, 0},
                     {"p521", {"-cades"}, 0},
                     {"p384", {"-signer", file("p256.pem"), "-inkey", file("p256.key"), "-md", "sha384"}, 0},
                     {"expired", {}, Error::SIGNED_NOT_IN_TIME | Error::SIGNED_NOT_IN_CA_TIME},
+                    {"p384",
+                     {"-signer", file("expired.pem"), "-inkey", file("expired.key")},
+                     Error::SIGNED_NOT_IN_TIME | Error::SIGNED_NOT_IN_CA_TIME},
+                    {"expired",
+                     {"-signer", file("p384.pem"), "-inkey", file("p384.key")},
+                     Error::SIGNED_NOT_IN_TIME | Error::SIGNED_NOT_IN_CA_TIME},
                     {"p256", {"-nocerts"}, uint32_t(-22)}};
     for (const auto& [signer, more, result] : messages) {
         SCOPED_TRACE(signer + testing::PrintToString(more));
@@ -213,12 +229,6 @@ TEST_F(Verification, TimeStampsOfOthers) {
 }
 
 TEST_F(Verification, PdfsOfOthers) {
-    const auto utf16 = [](const char* name) {  // as most programs write it, with its mark escaped
-        std::string octets = "\\376\\377";
-        for (const wxUniChar c : text::fromUtf8(name))
-            octets += wxString::Format("\\000\\%03o", unsigned(c.GetValue())).ToStdString();
-        return octets;
-    };
     const auto sign = [](const std::string& bytes) {
         cms("p256", {}, bytes);
         return lab::readFile(file("message"));
@@ -274,6 +284,22 @@ TEST_F(Verification, PdfsOfOthers) {
     // Something beside the value that the signature doesn't cover
     EXPECT_EQ(checkPdf(lab::signedPdf("adbe.pkcs7.detached", "", sign, "/Reason(agreed)")),
               Error::INTEGRITY_WRONG);
+}
+
+TEST_F(Verification, SignersWithOtherLetters) {
+    run({"openssl", "req", "-config", "/dev/null", "-x509", "-nodes", "-utf8", "-newkey", "rsa:2048", "-subj",
+         "/CN=Борис", "-keyout", file("boris.key"), "-out", file("boris.pem")});
+    const std::pair<std::string, uint32_t> names[] = {
+        {utf16("Борис"), 0}, {utf16("Мария"), Error::NAME_WRONG}, {"?????", 0},  // as this server writes it
+    };
+    for (const auto& [name, result] : names) {
+        const std::string pdf =
+            lab::signedPdf("adbe.pkcs7.detached", "/Name(" + name + ")", [](const std::string& bytes) {
+                cms("boris", {}, bytes);
+                return lab::readFile(file("message"));
+            });
+        EXPECT_EQ(checkPdf(pdf) & Error::NAME_WRONG, result | 0x80000000) << name;
+    }
 }
 
 TEST_F(Verification, PdfsThatGrow) {

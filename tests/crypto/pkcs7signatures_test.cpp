@@ -16,13 +16,16 @@ namespace {
 TEST(Pkcs7Signatures, OfAllKindsVerify) {
     const std::vector<std::string> pss = {"-keyopt", "rsa_padding_mode:pss", "-keyopt",
                                           "rsa_pss_saltlen:digest"};
+    auto otherMask = pss;
+    otherMask.insert(otherMask.end(), {"-keyopt", "rsa_mgf1_md:sha1"});
     const std::pair<std::string, std::vector<std::string>> kinds[] = {
-        {"rsa", {}}, {"rsa", pss}, {"rsa", {"-nodetach"}}, {"p256", {}}, {"p384", {}}, {"p521", {}}};
+        {"rsa", {}},  {"rsa", pss}, {"rsa", otherMask}, {"rsa", {"-nodetach"}},
+        {"p256", {}}, {"p384", {}}, {"p521", {}}};
     const auto digest = CHash::calculateHashBin(text("some text"), HashNumber::sha256);
     for (const auto& [signer, more] : kinds) {
         auto message = sign(signer, more);
         EXPECT_EQ(CPKCS7::Verify(message), 0) << signer;
-        EXPECT_EQ(CPKCS7::isRSASSA_PSS_Signature(message), more == pss);
+        EXPECT_EQ(CPKCS7::isRSASSA_PSS_Signature(message), more == pss || more == otherMask);
         EXPECT_EQ(CPKCS7::GetHash(message), digest);
 
         message[message.size() - 5] ^= 1;

@@ -288,7 +288,6 @@ TEST_F(Sign, ReadsTimestamps) {
     ASSERT_TRUE(CPKCS7::IsTimestamp(stamp.getTimeStamp()));
     ASSERT_EQ(CPKCS7::GetTimestampBlob(stamp.getTimeStamp(), info), 1);
     EXPECT_EQ(CPKCS7::GetTimestampHash(info), hash);
-    EXPECT_EQ(CTimeStamp::getTimeStampHashAlgo(info), HashNumber::sha512);
     EXPECT_NEAR(static_cast<double>(CPKCS7::GetTimestampDateTime(info)), static_cast<double>(time(nullptr)),
                 5);
 

@@ -33,6 +33,13 @@ FileTime daysAgo(int days) {
     return platform::toFileTime(time(nullptr) - days * 86400);
 }
 
+uint32_t checkStamp(const Bytes& token, const std::string& content, const V::Options& options = {}) {
+    const auto digestOf = [&](platform::HashAlg algorithm) {
+        return platform::digest(algorithm, text(content));
+    };
+    return static_cast<uint32_t>(V::CheckTSR(token, digestOf, options));
+}
+
 // A file in a store for as long as the object lives.
 class Stored {
 public:
@@ -207,7 +214,7 @@ issue renewed root authority '-30 days' '+90 days'
     EXPECT_EQ(check(message, {.checks = everything, .chainModel = true}), 0u);
 }
 
-// The first address gives something else, such as a page or half a list.
+// The first address gives something else, such as a page or half a list, the second a list past its time.
 TEST(Verify, NextDistributionPoint) {
     auto& lab = lab::get();
     const auto list = lab::readFile(lab.file("ca.crl"));
@@ -216,19 +223,23 @@ TEST(Verify, NextDistributionPoint) {
     });
     certificates(R"(
 sed 's#^crlDistributionPoints = URI:.*/ca.crl#crlDistributionPoints = URI:)" +
-                 lab.server.url("/half.crl") + ",URI:" + lab.server.url("/new.crl") +
+                 lab.server.url("/half.crl") + ",URI:" + lab.server.url("/old.crl") +
+                 ",URI:" + lab.server.url("/new.crl") +
                  R"(#' openssl.cnf > points.cnf
 openssl req -config /dev/null -new -nodes -subj /CN=points -newkey rsa:2048 -keyout points.key -out points.csr
 openssl ca -batch -notext -config points.cnf -name ca -extensions signer -startdate $(at '-9 days') \
   -enddate $(at '+9 days') -in points.csr -out points.pem
 mkdir points.db; cp ca.db/* points.db; sed 's/ca.db/points.db/' openssl.cnf > revoke.cnf
+openssl ca -config revoke.cnf -name ca -gencrl -crl_lastupdate $(at '-9 days') -crl_nextupdate $(at '-2 days') |
+  openssl crl -outform DER -out old.crl
 openssl ca -config revoke.cnf -name ca -revoke points.pem
 openssl ca -config revoke.cnf -name ca -gencrl | openssl crl -outform DER -out new.crl
 )");
-    lab.server.on("/new.crl", [&](const lab::Request&) {
-        const auto fresh = lab::readFile(lab.file("new.crl"));
-        return lab::Response{{fresh.begin(), fresh.end()}};
-    });
+    for (const std::string name : {"old.crl", "new.crl"})
+        lab.server.on("/" + name, [&lab, name](const lab::Request&) {
+            const auto file = lab::readFile(lab.file(name));
+            return lab::Response{{file.begin(), file.end()}};
+        });
     EXPECT_EQ(check(sign("points"), {.checks = everything, .sources = V::distributionPoints}),
               finding(V::revoked));
 }
@@ -317,26 +328,26 @@ openssl ca -config long.cnf -name ca -gencrl | openssl crl -outform DER -out lon
 }
 
 TEST(Verify, TimeStamps) {
-    const auto data = text("some text");
-    const auto hash = CHash::calculateHashBin(data, HashNumber::sha384);
-    CTimeStamp stamp(lab::get().tsaUrl(), hash, 2);
-    stamp.sendRequest();
-    const Bytes& token = stamp.getTimeStamp();
-    for (const uint32_t checks : {uint32_t(V::integrity), everything}) {
-        const V::Options options{.checks = checks};
-        const auto judge = [&](const std::string& content) {
-            return static_cast<uint32_t>(V::CheckTSR(token, text(content), options));
-        };
-        EXPECT_EQ(judge("some text"), 0u);
-        EXPECT_EQ(judge("some texT"), finding(V::otherData));
-        EXPECT_EQ(judge(""), finding(V::otherData));
-        EXPECT_EQ(V::CheckTSRHash(token, hash, options), 0);
-        EXPECT_EQ(static_cast<uint32_t>(V::CheckTSRHash(token, data, options)), finding(V::otherData));
+    auto& lab = lab::get();
+    lab::writeFile(lab.file("stamped"), text("some text"));
+    for (const std::string hash : {"sha1", "sha384", "sha512-256", "sha3-256"}) {
+        const auto made = lab::run({"bash", "-ec",
+                                    "cd " + lab.file("").string() + R"(
+sed 's/^digests = .*/digests = )" + hash +
+                                        R"(/' openssl.cnf > stamp.cnf
+openssl ts -query -cert -data stamped -out stamp.tsq -)" +
+                                        hash + R"(
+openssl ts -reply -config stamp.cnf -section tsa -queryfile stamp.tsq -token_out -out stamp)"});
+        ASSERT_EQ(made.code, 0) << made.text;
+        const Bytes token = lab::readFile(lab.file("stamp"));
+        for (const uint32_t checks : {uint32_t(V::integrity), everything}) {
+            EXPECT_EQ(checkStamp(token, "some text", {.checks = checks}), 0u) << hash;
+            EXPECT_EQ(checkStamp(token, "some texT", {.checks = checks}), finding(V::otherData)) << hash;
+        }
     }
     // A signature is no time stamp, whatever it signs.
-    EXPECT_EQ(static_cast<uint32_t>(V::CheckTSR(sign("rsa", {"-nodetach"}), data, {})),
-              finding(V::noImprint));
-    EXPECT_EQ(V::CheckTSR(data, data, {}), V::unreadable);
+    EXPECT_EQ(checkStamp(sign("rsa", {"-nodetach"}), "some text"), finding(V::noImprint));
+    EXPECT_EQ(checkStamp(text("some text"), "some text"), static_cast<uint32_t>(V::unreadable));
 }
 
 // Who has a document signed that reads like a time stamp must not get a time stamp by it.
@@ -353,7 +364,7 @@ TEST(Verify, SignedDocumentIsNoTimeStamp) {
         auto token = sign("rsa", options);
         const uint8_t oid[] = {0x2A, 0x86, 0x48, 0x86, 0xF7, 0x0D, 0x01, 0x09, 0x10, 0x01};
         std::ranges::search(token, oid).end()[0] = 4;  // the first is beside the content
-        return static_cast<uint32_t>(V::CheckTSR(token, data, {.checks = everything}));
+        return checkStamp(token, "some text", {.checks = everything});
     };
     // Nor may any signer of a trusted authority make time stamps.
     EXPECT_EQ(judge(tstInfo), finding(V::issuerMissing));
