@@ -20,7 +20,7 @@ CPdfSignedFile::Signature read(CPdf& pdf, int index) {
     }
     pdf.GetSignatureField(index, CPdf::NAME, signature.signer, true);
     for (std::string* name : {&signature.values[CPdf::NAME - 1], &signature.signer})
-        *name = CPdfHelper::RemoveLiteralEscapeSeq(*name);
+        CTokHelp::unescapeLiteralString(*name);
     signature.certificates = pdf.GetSignatureCertificates(index);
     signature.values[CPdf::CERT - 1] = signature.certificates.empty()
                                            ? ""

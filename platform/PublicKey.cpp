@@ -216,10 +216,14 @@ bool PublicKey::verify(Pad pad, HashAlg alg, ByteView digest, ByteView signature
     if (!context || EVP_PKEY_verify_init(context.get()) <= 0) return false;
     if (forRsa) {
         int padding = pad == Pad::pss ? RSA_PKCS1_PSS_PADDING : RSA_PKCS1_PADDING;
+        // A key that is bound to its parameters refuses to take any salt.
+        const auto setSalt = [&](int length) {
+            return EVP_PKEY_CTX_set_rsa_pss_saltlen(context.get(), length) > 0;
+        };
         if (EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) <= 0 ||
             EVP_PKEY_CTX_set_signature_md(context.get(), ssl::method(alg)) <= 0 ||
             (pad == Pad::pss &&
-             (EVP_PKEY_CTX_set_rsa_pss_saltlen(context.get(), RSA_PSS_SALTLEN_AUTO) <= 0 ||
+             (!(setSalt(RSA_PSS_SALTLEN_AUTO) || setSalt(RSA_PSS_SALTLEN_DIGEST)) ||
               EVP_PKEY_CTX_set_rsa_mgf1_md(context.get(), ssl::method(mask.value_or(alg))) <= 0)))
             return false;
     }

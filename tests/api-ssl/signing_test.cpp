@@ -49,6 +49,20 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, KeyFiles, testing::ValuesIn(keys),
                          [](const auto& info) { return info.param.name; });
 
+TEST(BoundKeys, SignWithTheirOwnPssParameters) {
+    const std::string path = get().pkcs12(
+        "bound", {"rsa-pss", "-pkeyopt", "rsa_keygen_bits:2048", "-pkeyopt", "rsa_pss_keygen_md:sha256",
+                  "-pkeyopt", "rsa_pss_keygen_mgf1_md:sha256", "-pkeyopt", "rsa_pss_keygen_saltlen:32"});
+    const Certificate certificate{GetCertX509_P12(path.c_str(), Lab::pkcs12Password), FreeCertX509};
+    const Session session = open(path);
+    const std::string input = get().file("bound.txt"), output = get().file("bound.p7s");
+    lab::writeFile(input, platform::Bytes(9, 'c'));
+    ASSERT_EQ(SignDocumentDetachedSSL2008(input.c_str(), output.c_str(), certificate.get(), session.get(), 1,
+                                          nullptr, 0),
+              0);
+    EXPECT_TRUE(lab::cmsVerifies(output, input));
+}
+
 TEST_P(KeyFiles, SignEveryKindOfDocument) {
     ASSERT_TRUE(certificate && session);
     const auto input = file("letter"), output = file("letter.p7s"), pdf = file("signed.pdf");

@@ -41,7 +41,7 @@ TEST(PdfInfo, NoticesThatAFileChangedWithinASecond) {
         return folder.write("a.pdf",
                             samples::pdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>",
                                           "<</Subtype/Widget/FT/Sig/V 4 0 R>>",
-                                          "<</Type/Sig/Reason(" + reason + ")/Name(Max \\(IT\\))" +
+                                          "<</Type/Sig/Reason(" + reason + ")/Name(Max \\(\\111T\\))" +
                                               "/Cert[<3000> (0\\001)]>>"}));
     };
     const std::string file = write("one");
