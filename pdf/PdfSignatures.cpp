@@ -84,9 +84,10 @@ std::map<int, CPdfObj*> CPdf::GetSignatureFields() const {
     while (!open.empty()) {
         const CPdfObj* parent = open.back();
         open.pop_back();
-        const std::string array = ReadArray(*parent, "/Kids");
-        if (!Spend(array.size())) break;  // thousands of fields could name one large array
-        const auto kids = numbers::references(array);
+        // Thousands of fields could name one large array.
+        const CPdfObj* shared = GetEntryObj(parent, "/Kids");
+        if (shared && !seen.insert(shared->GetObjNum()).second) continue;
+        const auto kids = numbers::references(ReadArray(*parent, "/Kids"));
         const bool isSigned = !kids.empty() && parent->ReadDictionaryEntry("/V");
         for (const auto& id : kids) {
             CPdfObj* kid = get_pdf_obj_from_map(id.objNum);
