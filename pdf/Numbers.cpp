@@ -18,15 +18,6 @@ std::optional<T> takeNumber(std::string_view& text) {
     return value;
 }
 
-// A comment counts as white space.
-void skipComments(std::string_view& text) {
-    skipSpace(text);
-    while (text.starts_with('%')) {
-        text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
-        skipSpace(text);
-    }
-}
-
 std::optional<Reference> takePair(std::string_view& text, std::string_view keyword) {
     std::string_view rest = text;
     skipComments(rest);
@@ -42,6 +33,14 @@ std::optional<Reference> takePair(std::string_view& text, std::string_view keywo
 
 void skipSpace(std::string_view& text) {
     text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
+}
+
+void skipComments(std::string_view& text) {
+    skipSpace(text);
+    while (text.starts_with('%')) {
+        text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
+        skipSpace(text);
+    }
 }
 
 std::optional<int> take(std::string_view& text) {

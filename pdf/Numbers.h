@@ -12,6 +12,8 @@ namespace numbers {
 // White space as it stands in front of numbers and between values.
 constexpr std::string_view Space = " \t\n\v\f\r";
 void skipSpace(std::string_view& text);
+// White space and comments, which count as such.
+void skipComments(std::string_view& text);
 
 // Takes white space and a whole number from the front of the text. Nothing (and the text unchanged)
 // when there is none or it does not fit.

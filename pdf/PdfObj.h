@@ -67,7 +67,7 @@ public:
 
     std::string_view GetContent() const;
     size_t GetContentLen() const { return GetContent().size(); }
-    // What stands between the header and "endobj".
+    // What stands between the header and "endobj", without comments in front.
     std::string_view GetBody() const;
     // From the first byte of a stream's data to the object's end; empty for other objects.
     std::string_view GetStreamData() const;

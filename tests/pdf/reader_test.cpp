@@ -127,7 +127,7 @@ TEST(PdfReader, FindsTheTableInSpiteOfASmallFault) {
 TEST(PdfReader, ReadsEverySpellingThatViewersRead) {
     std::string file =
         samples::update(onePage(), {{2, "<</Ty#70e/P#61ges/Kids[3 %]\n0 R]/Co#75nt 1/New%/\n 1>>"},
-                                    {1, "<</Type/Catalog/Pages 2 % 9 0 R\r0 R>>"}});
+                                    {1, "% entry point\n<</Type/Catalog/Pages 2 % 9 0 R\r0 R>>"}});
     file.erase(file.rfind("startxref") + 9, 1);
     file.erase(file.rfind("xref\n") + 4, 1);
     CPdf pdf;
