@@ -90,7 +90,7 @@ int CPdfReservation::LoadBackground() {
     if (!m_signature.background) return 0;
     m_background = Picture::Load(m_signature.backgroundPath, m_signature.ignoreTransparency);
     if (m_background) return 0;
-    logger.error("cannot read the background picture ", m_signature.backgroundPath);
+    logger.error("error opening hg image file. ", m_signature.backgroundPath);
     return PdfError::badBackground;
 }
 
@@ -99,7 +99,7 @@ int CPdfReservation::ChooseName() {
     auto names = m_pdf.create_vectorlist_of_signatures();
     std::ranges::sort(names);
     if (std::ranges::adjacent_find(names) != names.end()) {
-        logger.error("two signature fields have the same name");
+        logger.error("Doppelter /T-Eintrag gefunden. Problematisches PDF");
         return PdfError::sameFieldNames;
     }
     const std::set<std::string> taken = m_pdf.GetFieldNames();

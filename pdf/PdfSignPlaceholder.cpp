@@ -20,6 +20,7 @@ std::optional<std::array<int, 4>> greyFrame(std::string_view content) {
 
 int CPdfSign::TryFindOOField(const CPdf& pdf, std::optional<Placeholder>& found) {
     found.reset();
+    if (pdf.PdfIsEncrypted()) return PdfError::encrypted;
     const CPdfObj* tree = pdf.GetPageTree();
     if (!tree) return PdfError::badStructure;
     int number = 0;

@@ -9,7 +9,7 @@
 #include "platform/Log.h"
 
 namespace {
-const platform::Logger logger("CordelPDF.CPdfUpdate");
+const platform::Logger logger("CordelPDF.CPdf");
 
 constexpr std::string_view Encoding =
     "<<\r\n/Type /Encoding\r\n"

@@ -151,7 +151,7 @@ void SignatureAppearance::AddVisible(const CPdfSignature& signature, const std::
     objects.push_back(form(boxWidth, boxHeight, concat("/XObject << ", names, ">>"), content));
     objects.push_back(form(boxWidth, boxHeight, concat("/XObject << /FRM ", firstObjNum, " 0 R >>"),
                            "q 1 0 0 1 0 0 cm /FRM Do Q"));
-    objects.push_back(form(width, height, "", "% DSBlank"));
+    objects.push_back(form(width, height, "", "% DSBlank."));
     if (signature.adobeLayers) objects.push_back(form(100, 100, "", questionMark()));
 
     std::string lines;

@@ -263,6 +263,12 @@ TEST_F(PdfSigning, FindsTheFrameForTheSignature) {
     EXPECT_EQ(found->page, 1);
     EXPECT_EQ(found->box, (std::array{10, 20, 100, 50}));
     EXPECT_EQ(CPdfSign::TryFindOOField(CPdf(), found), -1004);
+
+    std::string encrypted = samples::onePage();
+    encrypted.insert(encrypted.rfind("/Root"), "/Encrypt 9 0 R");
+    CPdf closed;
+    closed.ParseContent(encrypted);
+    EXPECT_EQ(CPdfSign::TryFindOOField(closed, found), -1021);
 }
 
 TEST_F(PdfSigning, RefusesWhatItCannotSign) {
