@@ -155,4 +155,13 @@ TEST_F(Appearance, ParametersOfAPreparedDocument) {
          {"", "1234\r\n30720 \r\n", "1234\r\n30720\r\n1\r\n", "1234||30720\r\n", "1234"})
         EXPECT_FALSE(read.loadFromFile(Write("damaged", damaged))) << damaged;
     EXPECT_EQ(read.getPdfSignPosition(), 1234u);
+
+    // A document may have the same extension, and others are still waited for.
+    const std::string numbers = "1234\r\n30720\r\n";
+    Write("gone.pdf.pam", numbers);
+    const wxString kept[] = {Write("waiting.pdf", ""), Write("waiting.pdf.pam", numbers),
+                             Write("letter.pam", "Dear Ada,")};
+    CSignParams::deleteOrphans(m_home);
+    EXPECT_FALSE(wxFileExists(Path("gone.pdf.pam")));
+    for (const wxString& name : kept) EXPECT_TRUE(wxFileExists(name)) << name;
 }

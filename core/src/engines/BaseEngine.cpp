@@ -53,7 +53,7 @@ int CBaseEngine::Initialize(QuillmarkCore* core) {
 int CBaseEngine::Start(bool silent, const wxString& pin) {
     const std::lock_guard lock(m_signing);
     SetState(EngineStopped);
-    m_tidied.clear();
+    m_nextTidying.clear();
     m_session.reset();
     m_sessionStart = 0;
     m_signaturesPerPin = -1;

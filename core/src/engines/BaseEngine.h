@@ -4,10 +4,10 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 
 #include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureDescriptor.h"
@@ -156,7 +156,7 @@ private:
     Outcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
                          SignResultDescriptor& result, StagedDocument& staged);
     Outcome PlaceDocument(StagedDocument& staged, SignResultDescriptor& result);
-    void TidyOnce(const platform::Path& folder);
+    void TidyDaily(const platform::Path& folder);
     std::optional<Outcome> TryAgain(const wxString& source, const platform::Path& copy,
                                     cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
                                     cordelapi::core::CSignatureStatus& status);
@@ -204,5 +204,6 @@ private:
     wxDateTime m_sessionEnd;
     platform::Path m_temporaryFolder;
     std::chrono::steady_clock::time_point m_temporaryFolderSeen{}, m_nextCleaning{};
-    std::set<platform::Path> m_tidied;  // folders of signed documents
+    std::map<platform::Path, std::chrono::steady_clock::time_point>
+        m_nextTidying;  // of folders of signed documents
 };

@@ -145,7 +145,7 @@ RemoteSignDocument CBaseEngine::PrepareRemoteDocument(const CTaskDescriptor& tas
     document.settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
     document.content = text::fromBytes(task.document.getSource().content().native());
     if (isFirst) {
-        TidyOnce(document.prepared.parent_path());
+        TidyDaily(document.prepared.parent_path());
         LogDocumentHash(task.document.getSourcefile(), document.content, document.settings);
         ApplyTask(task, document.settings);
     }

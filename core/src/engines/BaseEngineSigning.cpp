@@ -145,7 +145,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     wxString target = document.getDestfile();
     if (!embedded) target += "." + document.getSigfileExt(&settings);
     StagedDocument copy(source, target);
-    TidyOnce(copy.copy.parent_path());
+    TidyDaily(copy.copy.parent_path());
 
     const bool wantsPin = WantsPinAgain();
     if (wantsPin)
@@ -188,8 +188,11 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     return {EngineSuccess, task.processingMode == SignedDetached ? SignedWithFile : Signed};
 }
 
-void CBaseEngine::TidyOnce(const platform::Path& folder) {
-    if (m_tidied.insert(folder).second) DropAbandoned(folder, abandoned);
+void CBaseEngine::TidyDaily(const platform::Path& folder) {
+    steady_clock::time_point& next = m_nextTidying[folder];
+    if (steady_clock::now() < next) return;
+    DropAbandoned(folder, abandoned);
+    next = steady_clock::now() + std::chrono::hours(24);
 }
 
 CBaseEngine::Outcome CBaseEngine::PlaceDocument(StagedDocument& staged, SignResultDescriptor& result) {

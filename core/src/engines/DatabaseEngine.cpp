@@ -82,13 +82,16 @@ void DatabaseEngine::FinishDocuments() {
         document.staged.Drop();
     }
     if (!platform::SyncTogether::syncNow()) std::ranges::for_each(placed, fail);
-    std::erase_if(m_finished, [](Document& document) {
+    bool away = false;  // each attempt to reach it may take minutes
+    std::erase_if(m_finished, [&away](Document& document) {
+        if (away) return false;
         try {
             document.report(document.result);
             document.claim.End();
             return true;
         } catch (const std::exception& error) {
             logger.error("a result waits for the database: ", database::ErrorText(error));
+            away = database::IsAway(error);
             return false;
         }
     });

@@ -159,8 +159,8 @@ std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
         m_database->Query(
             "SELECT id, queueid, filename FROM tasks WHERE engineid = :engine AND statusid = :status",
             {m_settings->GetNodeId(), Waiting}, [&](const soci::row& row) {
-                tasks.push_back(
-                    {Integer(row, "id"), Integer(row, "queueid"), text::path(Text(row, "filename"))});
+                tasks.push_back({Integer(row, "id"), Integer(row, "queueid"),
+                                 platform::withSlashes(text::path(Text(row, "filename")))});
             });
         std::erase_if(tasks, [this](const Task& task) { return IsUnreported(task.id); });
         m_isAway = false;

@@ -7,6 +7,7 @@
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
+#include "core/src/remotesign/SignParams.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
@@ -61,6 +62,7 @@ void CSOAPEngine::Tidy() {
         else
             claim.End();
     }
+    if (IsRemoteSigning()) CSignParams::deleteOrphans(m_spool);
 }
 
 std::vector<QueueTask> CSOAPEngine::AbandonedTasks() {
