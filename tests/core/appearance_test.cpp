@@ -159,9 +159,11 @@ TEST_F(Appearance, ParametersOfAPreparedDocument) {
     // A document may have the same extension, and others are still waited for.
     const std::string numbers = "1234\r\n30720\r\n";
     Write("gone.pdf.pam", numbers);
-    const wxString kept[] = {Write("waiting.pdf", ""), Write("waiting.pdf.pam", numbers),
-                             Write("letter.pam", "Dear Ada,")};
+    Write("waiting.pdf", "");
+    Write("waiting.pdf.pam", numbers);
+    Write("letter.pam", "Dear Ada,");
     CSignParams::deleteOrphans(m_home);
-    EXPECT_FALSE(wxFileExists(Path("gone.pdf.pam")));
-    for (const wxString& name : kept) EXPECT_TRUE(wxFileExists(name)) << name;
+    EXPECT_EQ(Read("gone.pdf.pam"), "-");
+    EXPECT_EQ(Read("waiting.pdf.pam"), numbers);
+    EXPECT_EQ(Read("letter.pam"), "Dear Ada,");
 }

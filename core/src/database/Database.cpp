@@ -51,6 +51,26 @@ wxString Text(const soci::row& row, const std::string& column) {
 
 namespace {
 
+// Throws when there is no connection. SOCI loses memory with each attempt that fails, and a database may be
+// away for a night.
+void TryToConnect(std::string source) {
+    SQLHENV environment = SQL_NULL_HENV;
+    SQLHDBC connection = SQL_NULL_HDBC;
+    ::SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
+    ::SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+    ::SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+    std::optional<soci::odbc_soci_error> error;
+    if (SQL_SUCCEEDED(::SQLDriverConnectA(connection, nullptr, reinterpret_cast<SQLCHAR*>(source.data()),
+                                          SQLSMALLINT(source.size()), nullptr, 0, nullptr,
+                                          SQL_DRIVER_NOPROMPT)))
+        ::SQLDisconnect(connection);
+    else
+        error.emplace(SQL_HANDLE_DBC, connection, "connecting to database");
+    ::SQLFreeHandle(SQL_HANDLE_DBC, connection);
+    ::SQLFreeHandle(SQL_HANDLE_ENV, environment);
+    if (error) throw *error;
+}
+
 void Prepare(soci::statement& statement, const std::string& text, const std::vector<Value>& values) {
     for (const Value& value : values)
         std::visit([&](const auto& bound) { statement.exchange(soci::use(bound)); }, value);
@@ -65,7 +85,9 @@ template <class Work>
 auto Connection::Use(const Work& work) {
     const std::lock_guard lock(m_mutex);
     if (!m_session) {
-        soci::connection_parameters parameters(soci::odbc, ConnectionText(m_dsn, m_user, m_password));
+        const std::string source = ConnectionText(m_dsn, m_user, m_password);
+        TryToConnect(source);
+        soci::connection_parameters parameters(soci::odbc, source);
         parameters.set_option(soci::odbc_option_driver_complete, "0");  // there is nobody to be asked
         m_session = std::make_unique<soci::session>(parameters);
     }
