@@ -65,7 +65,10 @@ std::optional<Picture> fromPng(platform::ByteView file, bool ignoreTransparency)
         return std::nullopt;
     }
     FreeImage_SeekMemory(memory.get(), 0, SEEK_SET);
-    const auto loaded = bitmap(FreeImage_LoadFromMemory(FIF_PNG, memory.get()));
+    auto loaded = bitmap(FreeImage_LoadFromMemory(FIF_PNG, memory.get()));
+    // Greys of 16 bits can't be made smaller directly.
+    if (loaded && FreeImage_GetImageType(loaded.get()) == FIT_UINT16)
+        loaded = bitmap(FreeImage_ConvertToRGB16(loaded.get()));
     if (!loaded) return std::nullopt;
     const bool isTransparent = FreeImage_IsTransparent(loaded.get());
     // Any kind of transparency, palettes too, becomes an alpha channel, which is then laid on white.

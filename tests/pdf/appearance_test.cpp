@@ -110,6 +110,14 @@ TEST_F(PdfAppearance, PicturesOfEveryColourSpace) {
     signature.backgroundPath = folder.file("palette");
     EXPECT_TRUE(near(signedPage().at(100, 150), {220, 120, 20}));
 
+    FIBITMAP* deepGrey = FreeImage_AllocateT(FIT_UINT16, 8, 8);
+    for (unsigned y = 0; y < 8; ++y)
+        std::fill_n(reinterpret_cast<WORD*>(FreeImage_GetScanLine(deepGrey, y)), 8, 100 * 257);
+    FreeImage_Save(FIF_PNG, deepGrey, folder.file("grey").c_str());
+    FreeImage_Unload(deepGrey);
+    signature.backgroundPath = folder.file("grey");
+    EXPECT_TRUE(near(signedPage().at(100, 150), {100, 100, 100}));
+
     signature.backgroundPath = folder.write("text", "no picture");
     EXPECT_EQ(CPdfSign().SignPDFFile(folder.file("in.pdf"), signature), -1083);
 }
