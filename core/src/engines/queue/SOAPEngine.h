@@ -41,6 +41,7 @@ private:
     bool DeleteSignCertFile();
 
     std::vector<QueueTask> AbandonedTasks();
+    bool ReadAgain(QueueTask& abandoned);  // false: it's no longer in that state
     void Tidy();
     std::optional<CTaskDescriptor> BuildTask(const QueueTask& task) const;
 

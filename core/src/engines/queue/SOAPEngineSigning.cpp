@@ -87,10 +87,27 @@ std::vector<QueueTask> CSOAPEngine::AbandonedTasks() {
     return tasks;
 }
 
-bool CSOAPEngine::SignDocument(const QueueTask& row) {
+// Its owner may have gone on, and only then have been killed.
+bool CSOAPEngine::ReadAgain(QueueTask& abandoned) {
+    for (QueueTask& task : m_database->SelectTasks(abandoned.status)) {
+        if (task.id != abandoned.id) continue;
+        abandoned = std::move(task);
+        abandoned.remote.step = StepOf(abandoned.remote);
+        return true;
+    }
+    return false;
+}
+
+bool CSOAPEngine::SignDocument(const QueueTask& read) {
+    QueueTask row = read;
     Document document{row.id, TaskClaim(m_spool, row.id)};
     if (!document.claim) return false;
     try {
+        const bool isAbandoned = row.status == QueueTask::Claimed || row.status == QueueTask::InWork;
+        if (isAbandoned && !ReadAgain(row)) {
+            document.claim.GiveBack();
+            return false;
+        }
         if (m_settings->IsMultiEngineModus() && !m_database->UpdateDocumentStatusSave(row)) {
             logger.debug("another server has taken task ", row.id);
             document.claim.GiveBack();
