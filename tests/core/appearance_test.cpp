@@ -81,6 +81,8 @@ TEST_F(Appearance, SavedFilesLoadAgain) {
     EXPECT_EQ(Read("new/folder/look.xml"), Read("new/folder/look.xml_bak"));
 
     EXPECT_FALSE(loaded.loadConfig(Write("other.xml", "<signatureposition/>")));
+    EXPECT_FALSE(loaded.saveConfig());  // never over somebody else's file
+    EXPECT_EQ(Read("other.xml"), "<signatureposition/>");
     EXPECT_FALSE(loaded.loadConfig(Path("missing.xml")));
     EXPECT_TRUE(loaded.getFieldList().empty());
 }

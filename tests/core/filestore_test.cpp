@@ -13,6 +13,7 @@ namespace fs = std::filesystem;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Pair;
 
 namespace {
 
@@ -115,6 +116,31 @@ TEST_F(Filestore, AnswerWithoutASignedFileIsNoSignature) {
         EXPECT_TRUE(fs::exists(m_home / "err" / name));
         EXPECT_FALSE(fs::exists(m_home / "in" / name));
     }
+}
+
+TEST_F(Filestore, DocumentsHaveTheReasonsOfTheirMetaFiles) {
+    struct : FilestoreEngine {
+        std::map<std::string, std::string> reasons;
+        int GetState() override { return EngineRunning; }
+        int Sign(CTaskDescriptor* task, SignResultDescriptor* result) override {
+            reasons[task->document.getFilename().ToStdString()] = task->reason.ToStdString();
+            result->result = Failed;
+            return EngineFatal;
+        }
+    } engine;
+    Settings(*m_core).GetFilestoreProperties()->SetUseMetafile(true);
+    Settings(*m_core).GetFilestoreProperties()->SetMetaFileFormat(CFilestoreProperties::CSV);
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    Write("in/.params", "all|");
+    Write("in/1.pdf.task", "own|");
+    Write("in/2.pdf.TASK", "capital|");
+    for (const char* document : {"in/1.pdf", "in/2.pdf", "in/3.pdf"}) Write(document, "document");
+    FilestoreWorker worker = Worker(engine);
+    worker.Scan();
+    worker.Scan();
+    EXPECT_THAT(engine.reasons,
+                ElementsAre(Pair("1.pdf", "own"), Pair("2.pdf", "capital"), Pair("3.pdf", "all")));
+    EXPECT_TRUE(fs::exists(m_home / "err/2.pdf.task"));
 }
 
 TEST_F(Filestore, MetaFiles) {

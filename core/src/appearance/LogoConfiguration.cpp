@@ -103,7 +103,9 @@ bool CLogoConfiguration::loadConfig(const wxString& file) {
     static const Element schema = root(appearanceElements());
     *this = {};
     m_file = file;
-    return ReadXmlSettings(file, schema, SettingsObject(this));
+    if (ReadXmlSettings(file, schema, SettingsObject(this))) return true;
+    if (platform::fileFacts(platform::withSlashes(text::path(file)))) m_file.clear();  // not ours to replace
+    return false;
 }
 
 bool CLogoConfiguration::saveConfig(const wxString& file) {

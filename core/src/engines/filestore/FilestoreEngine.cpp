@@ -336,7 +336,6 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
     if (!batch.hasFolder) {
         GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(10361));
         LetWait(file, false);
-        ++batch.failed;
         return;
     }
     CreateRunning();
@@ -452,7 +451,12 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
 }
 
 platform::SourceFile FilestoreEngine::OpenMetaFile(const Path& document) const {
-    return {m_input, document.native() + "." + text::path(m_settings->GetMetaFileExt())};
+    const auto open = [&](const wxString& extension) {
+        return platform::SourceFile(m_input, document.native() + "." + text::path(extension));
+    };
+    platform::SourceFile file = open(m_settings->GetMetaFileExt());
+    if (!file) file = open(m_settings->GetMetaFileExt().Upper());  // as some clients write all names
+    return file;
 }
 
 void FilestoreEngine::ApplyMetaFile(CTaskDescriptor& task) {
