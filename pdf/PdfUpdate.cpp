@@ -206,11 +206,18 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
         }
     }
 
+    // Some writers give all pages the same list. Then this page gets its own, or all would show the field.
+    const auto isShared = [&] {
+        const auto names = [&](const CPdfObj* other) {
+            return m_pdf.GetEntryObj(other, "/Annots") == holder;
+        };
+        return std::ranges::count_if(m_pdf.GetPages(m_pdf.GetPageTree()), names) > 1;
+    };
     if (array.empty()) {
         const CPdfObj& created = AddObject(concat("[ ", objNum, " 0 R ]"));
         SetEntry(page, "/Annots", concat(created.GetObjNum(), " 0 R"));
         Change(page);
-    } else if (holder) {
+    } else if (holder && !isShared()) {
         SetArray(*holder, AppendToRefArray(array, objNum));
     } else {
         SetEntry(page, "/Annots", AppendToRefArray(array, objNum));
