@@ -34,11 +34,6 @@ std::vector<Bytes> encoded(const STACK_OF(X509) * certificates) {
     return result;
 }
 
-int exceptPeriods(int ok, X509_STORE_CTX* question) {
-    const int error = X509_STORE_CTX_get_error(question);
-    return ok || error == X509_V_ERR_CERT_HAS_EXPIRED || error == X509_V_ERR_CERT_NOT_YET_VALID;
-}
-
 }
 
 TrustStore::TrustStore() : m_store(X509_STORE_new(), X509_STORE_free) {}
@@ -95,7 +90,7 @@ std::optional<std::vector<Bytes>> TrustStore::chainOf(ByteView certificate, File
     const Question question = ask(m_store.get(), subject.get());
     if (!subject) return {};
     X509_STORE_CTX_set_time(question.get(), 0, platform::toSeconds(when));
-    X509_STORE_CTX_set_verify_cb(question.get(), exceptPeriods);
+    X509_STORE_CTX_set_verify_cb(question.get(), ssl::passOver);
     const bool trusted = X509_verify_cert(question.get()) == 1;
     ERR_clear_error();
     return trusted ? std::optional(encoded(X509_STORE_CTX_get0_chain(question.get()))) : std::nullopt;

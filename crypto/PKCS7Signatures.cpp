@@ -18,6 +18,7 @@ using platform::ByteView;
 using platform::CmsSigner;
 
 constexpr std::string_view pssOid = "1.2.840.113549.1.1.10";
+constexpr std::string_view contentType = "1.2.840.113549.1.9.3";
 constexpr std::string_view messageDigest = "1.2.840.113549.1.9.4";
 
 // Identifiers name the digest as well, or the key alone: what the key can do says the rest.
@@ -36,9 +37,39 @@ bool hasSigned(const CmsSigner& signer, const platform::PublicKey& key, platform
 // A signer who says nothing about the type has signed plain data: whoever got a document signed could name it
 // something else afterwards.
 bool isTypeSigned(const platform::CmsMessage& message, const CmsSigner& signer) {
-    constexpr std::string_view contentType = "1.2.840.113549.1.9.3", data = "1.2.840.113549.1.7.1";
+    constexpr std::string_view data = "1.2.840.113549.1.7.1";
     const ByteView type = signer.signedValue(contentType);
     return message.contentType == (type.empty() ? data : CASN1::oidToText(CASN1::Cursor(type)));
+}
+
+// Twice the same could say two things, and others read the second one.
+bool isUnambiguous(const CmsSigner& signer) {
+    return std::ranges::all_of(std::initializer_list{contentType, messageDigest}, [&](std::string_view oid) {
+        size_t values = 0;
+        for (const auto& attribute : signer.signedAttributes)
+            if (attribute.oid == oid) values += attribute.values.size();
+        return values <= 1;
+    });
+}
+
+// Signers may say which certificate is theirs. Another one for the same key could promise more, or last
+// longer.
+bool isNamedCertificate(const CmsSigner& signer, ByteView certificate) {
+    const std::pair<std::string_view, platform::HashAlg> attributes[] = {
+        {"1.2.840.113549.1.9.16.2.12", platform::HashAlg::sha1},
+        {"1.2.840.113549.1.9.16.2.47", platform::HashAlg::sha256}};  // unless it names another one
+    return std::ranges::all_of(attributes, [&](const auto& attribute) {
+        const ByteView value = signer.signedValue(attribute.first);
+        if (value.empty()) return true;
+        const CASN1::Cursor certificates(CASN1::Cursor(value).content()), first(certificates.content());
+        CASN1::Cursor field(first.content());
+        std::optional<platform::HashAlg> hash = attribute.second;
+        if (field.tag() == CASN1::Sequence) {
+            hash = platform::hashAlgByOid(CASN1::oidToText(CASN1::Cursor(field.content())));
+            field.next();
+        }
+        return hash && std::ranges::equal(field.content(), platform::digest(*hash, certificate));
+    });
 }
 
 // Checked to the last octet: with a small public exponent anything looser can be forged.
@@ -130,7 +161,9 @@ int CPKCS7::Verify(const platform::CmsMessage& message) {
 bool CPKCS7::FitsContent(const platform::CmsMessage& message, const Digests& digestOf) {
     std::map<platform::HashAlg, Bytes> digests;
     return allSigners(message, [&](const CmsSigner& signer, ByteView certificate, const auto& key) {
-        if (!isTypeSigned(message, signer)) return false;
+        if (!isUnambiguous(signer) || !isTypeSigned(message, signer) ||
+            !isNamedCertificate(signer, certificate))
+            return false;
         const auto hash = CHash::toHashAlg(signer.digestOid);
         if (!hash) return false;
         const auto [at, isNew] = digests.try_emplace(*hash);

@@ -56,7 +56,7 @@ uint32_t followIssuers(std::vector<Bytes>& chain, std::optional<FileTime> when, 
         if (!issuer->hasSigned) return found | CVerifyMsg::badCertificateSignature;
         chain.push_back(std::move(issuer->cert));
     } while (!CCertInfo::isSelfsigned(chain.back()));
-    return found;
+    return platform::isPermitted(chain) ? found : found | CVerifyMsg::issuerMissing;
 }
 
 }

@@ -1,8 +1,11 @@
 #include "platform/Chain.h"
 
+#include <openssl/err.h>
 #include <openssl/x509v3.h>
 
 #include <algorithm>
+#include <mutex>
+#include <set>
 
 #include "platform/RevocationList.h"
 #include "platform/Ssl.h"
@@ -85,6 +88,56 @@ std::optional<FoundIssuer> findIssuer(ByteView der, FileTime when, std::initiali
         }
     }
     return best;
+}
+
+int ssl::passOver(int ok, X509_STORE_CTX* question) {
+    const int error = X509_STORE_CTX_get_error(question);
+    if (ok || error == X509_V_ERR_CERT_HAS_EXPIRED || error == X509_V_ERR_CERT_NOT_YET_VALID) return 1;
+    if (error != X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION) return 0;
+    const X509* cert = X509_STORE_CTX_get_current_cert(question);
+    for (int i = 0; i < X509_get_ext_count(cert); i++) {
+        X509_EXTENSION* extension = X509_get_ext(cert, i);
+        if (!X509_EXTENSION_get_critical(extension) || X509_supported_extension(extension)) continue;
+        const std::string oid = oidText(X509_EXTENSION_get_object(extension));
+        // What is said about the signer: qualified statements, and those of German authorities.
+        if (oid != "1.3.6.1.5.5.7.1.3" && !oid.starts_with("1.3.36.8.3.")) return 0;
+    }
+    return 1;
+}
+
+bool isPermitted(const std::vector<Bytes>& chain) {
+    constexpr size_t most = 1000;
+    static std::mutex mutex;
+    static std::set<Bytes> known;  // checking costs as much as signing, and the same few come again
+    Bytes key = digestPieces(HashAlg::sha256, [&](const auto& add) {
+        for (const Bytes& der : chain) add(der);
+    });
+    {
+        std::lock_guard lock(mutex);
+        if (known.contains(key)) return true;
+    }
+    std::vector<std::shared_ptr<X509>> certs;
+    const ssl::Owned<STACK_OF(X509), [](STACK_OF(X509) * all) { sk_X509_free(all); }> between(
+        sk_X509_new_null());
+    for (const Bytes& der : chain) {
+        certs.push_back(ssl::cert(der));
+        if (!certs.back()) return false;
+        sk_X509_push(between.get(), certs.back().get());
+    }
+    const ssl::Owned<X509_STORE, X509_STORE_free> trusted(X509_STORE_new());
+    const ssl::Owned<X509_STORE_CTX, X509_STORE_CTX_free> question(X509_STORE_CTX_new());
+    if (certs.empty() || X509_STORE_add_cert(trusted.get(), certs.back().get()) != 1 ||
+        X509_STORE_CTX_init(question.get(), trusted.get(), certs.front().get(), between.get()) != 1)
+        return false;
+    X509_STORE_CTX_set_flags(question.get(), X509_V_FLAG_PARTIAL_CHAIN);
+    X509_STORE_CTX_set_verify_cb(question.get(), ssl::passOver);
+    const bool permitted = X509_verify_cert(question.get()) == 1;
+    ERR_clear_error();
+    if (!permitted) return false;
+    std::lock_guard lock(mutex);
+    if (known.size() >= most) known.clear();
+    known.insert(std::move(key));
+    return true;
 }
 
 std::optional<unsigned> chainStatus(ByteView der, FileTime when, const std::vector<Bytes>& crls) {

@@ -23,6 +23,11 @@ std::optional<FoundIssuer> findIssuer(ByteView cert, FileTime when,
                                       std::initializer_list<const char*> stores = {"ROOT", "CA"},
                                       const std::vector<Bytes>& except = {});
 
+// Whether every authority of a chain may have issued what stands below it: by the length of the path, by the
+// names that it is for, and by what its certificate says that nobody here understands. The signer comes
+// first, whom all trust last. Periods of validity don't matter.
+bool isPermitted(const std::vector<Bytes>& chain);
+
 enum ChainStatus : unsigned {
     chainNotTimeValid = 0x1,
     chainRevoked = 0x4,

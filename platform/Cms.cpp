@@ -285,11 +285,15 @@ std::vector<ByteView> signerCertificates(const CmsMessage& message) {
             known.emplace(keyOf(nullptr, ByteView(id->data, static_cast<size_t>(id->length))), der);
     }
     std::vector<ByteView> result;
-    for (const CmsSigner& signer : message.signers) {
+    for (size_t i = 0; i < message.signers.size(); i++) {
+        const CmsSigner& signer = message.signers[i];
         auto issuer = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(signer.id.issuer);
         auto found = known.find(issuer ? keyOf(issuer.get(), signer.id.serial)
                                        : keyOf(nullptr, signer.id.keyIdentifier));
-        result.push_back(found == known.end() ? ByteView() : found->second);
+        ByteView der = found == known.end() ? ByteView() : found->second;
+        // Names can be made to have the same hash.
+        if (!der.empty() && !isParty(signer.id, ssl::cert(der).get())) der = signerCertificate(message, i);
+        result.push_back(der);
     }
     return result;
 }

@@ -43,12 +43,6 @@ constexpr std::array<Hash, 13> hashes = {{
     {"2.16.840.1.101.3.4.2.5", "SHA512-224", 28},
 }};
 
-std::string oidText(const ASN1_OBJECT* object) {
-    char text[128];
-    int length = OBJ_obj2txt(text, sizeof text, object, 1);
-    return length > 0 && length < int{sizeof text} ? text : "";
-}
-
 Bytes content(const ASN1_STRING* text) {
     return {text->data, text->data + text->length};
 }
@@ -99,6 +93,12 @@ std::optional<FileDigest> digestFile(HashAlg alg, const std::filesystem::path& f
 }
 
 namespace ssl {
+
+std::string oidText(const ASN1_OBJECT* object) {
+    char text[128];
+    const int length = OBJ_obj2txt(text, sizeof text, object, 1);
+    return length > 0 && length < int{sizeof text} ? text : "";
+}
 
 const EVP_MD* method(HashAlg alg) {
     // Fetched once: looking one up costs more than hashing a short text.
@@ -268,10 +268,10 @@ std::optional<CertFacts> certFacts(ByteView der) {
 
     const X509_ALGOR* algorithm = nullptr;
     X509_get0_signature(nullptr, &algorithm, cert.get());
-    facts.signatureOid = oidText(algorithm->algorithm);
+    facts.signatureOid = ssl::oidText(algorithm->algorithm);
     ASN1_OBJECT* keyAlgorithm = nullptr;
     X509_PUBKEY_get0_param(&keyAlgorithm, nullptr, nullptr, nullptr, X509_get_X509_PUBKEY(cert.get()));
-    facts.keyOid = oidText(keyAlgorithm);
+    facts.keyOid = ssl::oidText(keyAlgorithm);
     const EVP_PKEY* key = X509_get0_pubkey(cert.get());
     facts.keyType = ssl::keyType(key);
     facts.signatureSize = ssl::signatureSize(key);

@@ -5,6 +5,7 @@
 #include "apiext/src/Time.h"
 #include "apiext/src/VerificationError.h"
 #include "apiext/src/VerifySettings.h"
+#include "platform/Chain.h"
 
 namespace cordelapi::core {
 
@@ -56,6 +57,7 @@ int CCertRaw::CheckChain(int model, const wxDateTime& time, const CTrustedCertLi
     wxDateTime checkTime = time;
     const CCertRaw* cert = this;
     std::unique_ptr<CCertRaw> held;
+    std::vector<platform::Bytes> chain = {m_der};
     for (int left = longestChain; left > 0 && !cert->isRoot(); --left) {
         const bool isInTime = cert->isInside(checkTime);
         // In the chain model an issuer must have been valid when it issued, not when the signature was made.
@@ -68,8 +70,9 @@ int CCertRaw::CheckChain(int model, const wxDateTime& time, const CTrustedCertLi
         trusted |= issuer->isOnTrustedCertList();
         held = std::move(issuer);
         cert = held.get();
+        chain.push_back(cert->m_der);
     }
-    if (!cert->isRoot() && !trusted) flags |= Error::CA_CERT_NOT_FOUND;
+    if ((!cert->isRoot() && !trusted) || !platform::isPermitted(chain)) flags |= Error::CA_CERT_NOT_FOUND;
     return int(flags);
 }
 

@@ -10,6 +10,7 @@
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
+#include "crypto/VerifyMsg.h"
 #include "tests/lab/Lab.h"
 #include "tests/lab/Server.h"
 #include "tests/lab/SignedPdf.h"
@@ -199,6 +200,64 @@ TEST_F(Verification, SignatureFilesOfOthers) {
     EXPECT_EQ(checkFile(write("garbage", "no message"), write("other", "text")), uint32_t(-22));
     EXPECT_EQ(checkFile(text::fromUtf8(file("missing")), write("other", "text")), Error::INTEGRITY_WRONG);
     EXPECT_EQ(checkFile(cms("rsa"), text::fromUtf8(file("missing"))), Error::INTEGRITY_WRONG);
+}
+
+// What the certificates of authorities allow for those below them.
+TEST_F(Verification, LimitsOfAuthorities) {
+    run({"bash", "-ec", "cd " + file("") + R"(
+cat openssl.cnf - > limits.cnf <<END
+[alone]
+basicConstraints = critical,CA:true,pathlen:0
+[below]
+basicConstraints = critical,CA:true
+[names]
+basicConstraints = critical,CA:true
+nameConstraints = critical,excluded;dirName:stranger
+[stranger]
+CN = stranger
+[vague]
+keyUsage = keyCertSign
+[private]
+1.2.3.4 = critical,DER:0500
+[qualified]
+1.3.6.1.5.5.7.1.3 = critical,DER:300A3008060604008E460101
+END
+while read name issuer extensions; do
+  openssl req -config /dev/null -new -nodes -subj /CN=$name -newkey ec \
+    -pkeyopt ec_paramgen_curve:P-256 -keyout $name.key -out $name.csr
+  openssl ca -batch -notext -config limits.cnf -name root -cert $issuer.pem -keyfile $issuer.key     -extensions $extensions -in $name.csr -out $name.pem -days 9
+done <<END
+alone root alone
+near alone signer
+below alone below
+far below signer
+names root names
+friend names signer
+stranger names signer
+vague root vague
+doubtful vague signer
+private ca private
+qualified ca qualified
+END
+for name in alone below names vague; do cp $name.pem store/CA/limits-$name.pem; done)"});
+    const std::pair<const char*, uint32_t> signers[] = {{"near", 0},
+                                                        {"far", Error::CA_CERT_NOT_FOUND},
+                                                        {"friend", 0},
+                                                        {"stranger", Error::CA_CERT_NOT_FOUND},
+                                                        {"qualified", 0},
+                                                        {"private", Error::CA_CERT_NOT_FOUND},
+                                                        {"doubtful", Error::CA_CERT_NOT_FOUND}};
+    for (const auto& [signer, result] : signers) {
+        EXPECT_EQ(checkFile(cms(signer), text::fromUtf8(file("content"))), result) << signer;
+        const std::string message = read("message"), content = read("content");
+        EXPECT_EQ(uint32_t(CordelCrypto::CVerifyMsg::CheckSign(
+                      bytesOf(message), bytesOf(content),
+                      {.checks = CordelCrypto::CVerifyMsg::integrity | CordelCrypto::CVerifyMsg::chain})),
+                  result)
+            << signer;
+    }
+    for (const char* name : {"alone", "below", "names", "vague"})
+        std::filesystem::remove(lab::get().store() / "CA" / (std::string("limits-") + name + ".pem"));
 }
 
 // The signer's digest algorithm is not that of the imprint.

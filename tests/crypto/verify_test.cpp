@@ -118,6 +118,50 @@ TEST(Verify, ThousandsOfSigners) {
     EXPECT_LT(std::clock() - begin, 5 * CLOCKS_PER_SEC);
 }
 
+// The signer's attributes say what he signed, once, and may say by which certificate.
+TEST(Verify, SignedAttributes) {
+    certificates(R"(
+cp rsa.key again.key
+openssl req -config /dev/null -new -key rsa.key -subj /CN=again -out again.csr
+issue again ca signer '-1 day' '+900 days'
+)");
+    const auto key = platform::CertStore::open("MY")->key(lab::rsa);
+    const auto again = lab::get().der("again");
+    const auto facts = platform::certFacts(again);
+    const auto party = CASN1::encodeElement(
+        CASN1::Sequence, {facts->issuer, CASN1::encodeElement(CASN1::Integer, {facts->serial})});
+    for (const bool namesCertificate : {false, true}) {
+        const auto stored =
+            sign("rsa", namesCertificate ? std::vector<std::string>{"-cades"} : std::vector<std::string>{});
+        SignedData message(stored);
+        const auto parts = inside(message.signers[0]);
+        const auto checkWith = [&](const std::vector<platform::ByteView>& changed) {
+            const auto signer = CASN1::encodeElement(CASN1::Sequence, {joined(changed)});
+            message.signers[0] = signer;
+            return check(message.message(), {.checks = everything});
+        };
+        const auto attributes = inside(parts[3]);
+        for (const auto& attribute : attributes) {
+            auto more = attributes;
+            more.push_back(attribute);
+            auto set = CASN1::encodeElement(CASN1::Set, {joined(more)});
+            const auto hash = platform::HashAlg::sha256;
+            const auto value = CASN1::encodeOctetString(
+                key->sign(platform::Pad::pkcs1, hash, platform::digest(hash, set)).value());
+            set[0] = 0xA0;
+            auto changed = parts;
+            changed[3] = set, changed[5] = value;
+            const auto oid = CASN1::oidToText(CASN1::Cursor(inside(attribute)[0]));
+            const bool mayRepeat = oid != "1.2.840.113549.1.9.3" && oid != "1.2.840.113549.1.9.4";
+            EXPECT_EQ(checkWith(changed), mayRepeat ? 0 : finding(V::badSignature)) << oid;
+        }
+        auto changed = parts;
+        changed[1] = party;
+        message.certificates = {again};
+        EXPECT_EQ(checkWith(changed), namesCertificate ? finding(V::badSignature) : 0);
+    }
+}
+
 // German authorities name another algorithm for ECDSA values that are two bare numbers.
 TEST(Verify, PlainEcdsa) {
     const auto stored = sign("p256");
