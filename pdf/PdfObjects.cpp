@@ -54,6 +54,7 @@ std::optional<size_t> CPdf::ReadLength(const CPdfObj& obj) const {
         // Its text may not be loaded yet.
         value = referenced->GetContent();
         if (value.empty()) value = near(m_content, referenced->GetFromPos());
+        value = near(value, 0);
         if (!numbers::objectHeader(value)) return std::nullopt;
         value.remove_prefix(value.find("obj") + 3);
     }

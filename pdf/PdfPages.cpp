@@ -17,7 +17,9 @@ std::string CPdf::ReadArray(const CPdfObj& obj, std::string_view key) const {
     const auto entry = obj.ReadDictionaryEntry(key);
     if (!entry) return {};
     const CPdfObj* referenced = GetReferencedObj(entry->value);
-    return referenced ? referenced->GetArrayContent().value_or("") : entry->value;
+    if (!referenced) return entry->value;
+    // Thousands of objects could name one large array.
+    return Spend(referenced->GetContentLen()) ? referenced->GetArrayContent().value_or("") : "";
 }
 
 // All pages below a /Pages object, in their order.
@@ -37,7 +39,8 @@ std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
         const int objNum = open.back().objNum;
         open.pop_back();
         CPdfObj* node = get_pdf_obj_from_map(objNum);
-        if (!node) continue;
+        // A page may be listed twice, but a large one not thousands of times.
+        if (!node || !Spend(node->GetContentLen())) continue;
         if (node->ReadDictionaryEntry("/Kids")) {
             if (seen.insert(objNum).second) openKids(*node);
         } else if (node->get_dictionary_type() == "/Page") {
@@ -93,11 +96,12 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
 
 std::optional<std::string> CPdf::ReadPageContent(const CPdfObj& page) const {
     const CPdfObj* single = GetEntryObj(&page, "/Contents");
+    if (single && !Spend(single->GetContentLen())) return std::nullopt;
     if (single && !single->GetStreamData().empty()) return ReadStream(*single);
     std::string content;
     for (const auto& id : numbers::references(ReadArray(page, "/Contents"))) {
         const CPdfObj* part = get_pdf_obj_from_map(id.objNum);
-        const auto data = part ? ReadStream(*part) : std::nullopt;
+        const auto data = part && Spend(part->GetContentLen()) ? ReadStream(*part) : std::nullopt;
         if (!data) return std::nullopt;
         content.append(*data).append("\n");
     }

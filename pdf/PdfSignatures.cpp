@@ -269,8 +269,9 @@ std::optional<CPdf::SignaturePosition> CPdf::GetSignaturePositions(int index) {
     const CPdfObj* widget = GetPdfObjBySigIndex(index);
     if (!widget) return std::nullopt;
     if (!widget->ReadDictionaryEntry("/Rect")) {
-        const auto kids = numbers::references(ReadArray(*widget, "/Kids"));
-        const CPdfObj* kid = kids.empty() ? nullptr : get_pdf_obj_from_map(kids[0].objNum);
+        const std::string kids = ReadArray(*widget, "/Kids");  // the first counts
+        const CPdfObj* kid =
+            GetReferencedObj(std::string_view(kids).substr(std::min<size_t>(1, kids.size())));
         if (kid) widget = kid;
     }
     SignaturePosition position;
@@ -327,7 +328,8 @@ void CPdf::check_lockstate() {
         m_locked |= std::ranges::any_of(dictionaries(references), forbidsChanges);
         for (const auto& id : numbers::references(references)) {
             const CPdfObj* reference = get_pdf_obj_from_map(id.objNum);
-            m_locked |= reference && forbidsChanges(reference->GetContent());
+            m_locked |=
+                reference && Spend(reference->GetContentLen()) && forbidsChanges(reference->GetContent());
         }
         m_locked |= read(read(signature.field->GetContent(), "/Lock"), "/Action") == "/All";
     }

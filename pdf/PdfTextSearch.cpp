@@ -178,7 +178,9 @@ const Font* Fonts::Find(Resources& resources, std::string_view name) {
     const auto known = resources.known.find(name);
     if (known != resources.known.end()) return known->second;
     const Font* font = nullptr;
-    if (const CPdfObj* obj = m_pdf.GetEntryObj(&resources.fonts, name)) {
+    // Thousands of names are not looked up in a list of as many fonts.
+    const bool isCovered = m_pdf.Spend(resources.fonts.GetContentLen());
+    if (const CPdfObj* obj = isCovered ? m_pdf.GetEntryObj(&resources.fonts, name) : nullptr) {
         const auto [place, isNew] = m_fonts.try_emplace(obj);
         if (isNew) place->second = readFont(m_pdf, *obj);
         font = &place->second;

@@ -1,7 +1,9 @@
 #include "pdf/PdfUpdate.h"
 
 #include <algorithm>
+#include <set>
 
+#include "der/TokHelp.h"
 #include "pdf/Concat.h"
 #include "pdf/Numbers.h"
 #include "pdf/PdfError.h"
@@ -192,7 +194,9 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
                                       : entry ? std::string_view(entry->value)
                                               : ""));
 
+    std::set<int> seen;
     for (const auto& id : numbers::references(array)) {
+        if (!seen.insert(id.objNum).second) continue;
         CPdfObj* annotation = m_pdf.get_pdf_obj_from_map(id.objNum);
         if (!annotation && (acceptsMissing || m_pdf.IsListed(id.objNum))) continue;
         if (!annotation) {
@@ -229,10 +233,8 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
 std::string CPdfUpdate::AppendToRefArray(std::string_view array, int objNum) {
     std::string result(array);
     // Anything but a plain list may hold the word in a text.
-    const bool isPlain = result.find_first_of("(<") == result.npos;
-    for (size_t pos = result.find("null"); isPlain && pos != result.npos; pos = result.find("null", pos)) {
-        result.erase(pos, result.compare(pos + 4, 1, " ") == 0 ? 5 : 4);
-    }
+    if (result.find_first_of("(<") == result.npos)
+        result = CTokHelp::replaceAll(CTokHelp::replaceAll(result, "null ", ""), "null", "");
     return result.insert(std::min(result.rfind(']'), result.size()), concat(" ", objNum, " 0 R"));
 }
 

@@ -183,7 +183,8 @@ void takeRecipient(const Element& element, CmsMessage& message) {
     if (element.tag == sequence) {
         if (takeParty(walk, id)) message.recipients.push_back(id);
     } else if (element.tag == context1) {  // agreed keys: one list of parties for one sender's key
-        while (walk.tag() & 0x80) walk.next();
+        while (walk.tag() & 0x80 && walk.next()) {
+        }
         walk.next(sequence);
         auto keys = walk.next(sequence);
         Walk each(keys ? keys->content : ByteView());

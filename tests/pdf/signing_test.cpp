@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <filesystem>
 
 #include "pdf/Concat.h"
@@ -7,6 +8,7 @@
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfSign.h"
+#include "pdf/PdfTextSearch.h"
 #include "platform/Bytes.h"
 #include "tests/lab/Lab.h"
 #include "tests/pdf/Samples.h"
@@ -214,6 +216,37 @@ TEST_F(PdfSigning, JoinsWhatTheDocumentHas) {
     const auto place = static_cast<int64_t>(deleted.find("4 0 obj"));
     deleted.replace(deleted.find(numbers::padded(place, 10)), 18, "0000000000 00001 f");
     EXPECT_EQ(validations(signedFile(deleted)), std::vector{valid});
+}
+
+// Each reference costs as much as what it leads to, so these few megabytes would take minutes.
+TEST_F(PdfSigning, ManyReferencesToOneLargeObject) {
+    const auto repeat = [](const std::string& text) {
+        std::string all;
+        while (all.size() < 1'500'000) all += text;
+        return "[" + all + "]";
+    };
+    const std::string large = "/X" + repeat("1 "), many = repeat("4 0 R ");
+    const auto pageWith = [&](const std::string& entries) {
+        return "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]" + entries + ">>";
+    };
+    const std::vector<std::string> files[] = {
+        {catalog, "<</Type/Pages/Count 1/Kids" + repeat("3 0 R ") + ">>", pageWith(large)},
+        {catalog, pages, pageWith("/Annots" + many), "<</Type/Annot/Subtype/Widget" + large + ">>"},
+        {catalog, pages, pageWith("/Annots" + repeat("null "))},
+        {catalog, pages, pageWith("/Contents" + many),
+         "<</Length 5" + large + ">>\nstream\nBT ET\nendstream"},
+    };
+    for (const auto& objects : files) {
+        SCOPED_TRACE(&objects - files);
+        const std::string path = folder.write("in.pdf", samples::pdf(objects));
+        const std::clock_t start = std::clock();
+        CPdf pdf;
+        ASSERT_EQ(pdf.Open(path), 0);
+        std::vector<SigPosStruct> hits;
+        SearchSigPos_PDFFile(pdf, "Hello", 1, hits);
+        EXPECT_EQ(CPdfSign().SignPDFFile(path, invisible()), 0);
+        EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+    }
 }
 
 TEST_F(PdfSigning, CompressedMetadataAreWrittenPlainly) {

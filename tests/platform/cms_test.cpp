@@ -70,6 +70,10 @@ TEST(Cms, ReadsSignedMessages) {
         odd[n] = 0x80;
         if (auto read = readCms(odd)) signerCertificate(*read, 0);
     }
+    // An envelope with a recipient that is cut short
+    const uint8_t cut[] = {0x30, 29, 6, 9, 0x2A, 0x86, 0x48, 0x86, 0xF7, 0x0D, 1, 7,    3, 0xA0, 16, 0x30,
+                           14,   2,  1, 0, 0x31, 7,    0xA1, 5,    2,    1,    3, 0xA0, 5, 0x30, 0};
+    EXPECT_TRUE(readCms(cut)->recipients.empty());
 }
 
 TEST(Cms, SealsForOthersAndUnsealsWithOwnKeys) {
