@@ -38,16 +38,6 @@ platform::Bytes CHash::calculateHashBin(platform::ByteView data, int algorithm) 
     }
 }
 
-std::optional<platform::Bytes> CHash::hashFile(const std::string& path, int algorithm) {
-    const auto digest = makeDigest(algorithm);
-    const auto add = [&](platform::ByteView piece) {
-        digest->AddData(piece);
-        return true;
-    };
-    if (!digest || !platform::readPieces(path, add)) return {};
-    return digest->finish();
-}
-
 int CHash::getHashAlgo(std::string_view oid) {
     static constexpr std::pair<std::string_view, int> algorithms[] = {
         {"1.2.840.113549.1.1.5", HashNumber::sha1},     {"1.2.840.113549.1.1.11", HashNumber::sha256},

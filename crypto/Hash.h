@@ -20,9 +20,6 @@ public:
     static std::string calculateHash(platform::ByteView data, int algorithm);  // upper-case hex
     static platform::Bytes calculateHashBin(platform::ByteView data, int algorithm);
 
-    // Piece by piece, since the file may be larger than the memory. Nothing when it can't be read.
-    static std::optional<platform::Bytes> hashFile(const std::string& path, int algorithm);
-
     static int getHashAlgo(std::string_view oid);  // of a digest or a signature algorithm
     static std::string getHashAlgoName(int algorithm);
     static std::optional<platform::HashAlg> toHashAlg(int algorithm);

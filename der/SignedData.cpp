@@ -33,12 +33,6 @@ bool CAsn1_ContentInfo::decode() {
     return c.tag() == CASN1::ObjectIdentifier || fail();
 }
 
-std::string CAsn1_ContentInfo::getContentType() const {
-    CASN1::Cursor c = cursor();
-    c.into();
-    return CASN1::oidToText(c);
-}
-
 std::span<const uint8_t> CAsn1_ContentInfo::getContent() const {
     CASN1::Cursor c = cursor();
     c.into();

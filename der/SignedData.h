@@ -14,7 +14,6 @@ public:
     static CAsn1_ContentInfo detached();
     bool decode() override;
 
-    std::string getContentType() const;           // OID
     std::span<const uint8_t> getContent() const;  // empty when detached or in pieces
 };
 

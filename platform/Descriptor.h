@@ -30,4 +30,10 @@ private:
     int fd_;
 };
 
+// The answer of functions that leave the reason of a failure in errno.
+inline bool fail(int error) {
+    errno = error;
+    return false;
+}
+
 }

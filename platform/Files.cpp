@@ -3,16 +3,13 @@
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/file.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <csignal>
-#include <utility>
 
 namespace platform {
 
@@ -20,47 +17,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr size_t blockSize = 1 << 18, mostWaiting = 1 << 16;
-
-thread_local SyncTogether* syncTogether = nullptr;
-
-bool fail(int error) {
-    errno = error;
-    return false;
-}
-
 auto into(PendingFile& file) {
     return [&file](ByteView piece) { return file.write(piece); };
-}
-
-// Opening a pipe waits for its writer, and a device may never end.
-Descriptor openRegular(const Path& file, struct stat& facts) {
-    facts = {};
-    Descriptor in(file.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY);
-    if (in < 0 || (::fstat(in, &facts) == 0 && S_ISREG(facts.st_mode))) return in;
-    errno = S_ISDIR(facts.st_mode) ? EISDIR : EINVAL;
-    return Descriptor();
-}
-
-// Fills the block as far as the file reaches; -1 for an error.
-ssize_t readBlock(int file, std::span<uint8_t> block) {
-    size_t done = 0;
-    while (done < block.size()) {
-        const ssize_t got = ::read(file, block.data() + done, block.size() - done);
-        if (got == 0) break;
-        if (got > 0)
-            done += size_t(got);
-        else if (errno != EINTR)
-            return -1;
-    }
-    return ssize_t(done);
-}
-
-// Touching 100 MB in small memory pages for the first time takes longer than reading them from the cache.
-void wishLargePages(uint8_t* data, size_t size) {
-    constexpr size_t page = 4096;
-    const size_t toPageStart = -reinterpret_cast<uintptr_t>(data) % page;
-    if (size > 1 << 20) ::madvise(data + toPageStart, size - toPageStart, MADV_HUGEPAGE);
 }
 
 mode_t modeOf(const Path& file, mode_t otherwise) {
@@ -68,230 +26,6 @@ mode_t modeOf(const Path& file, mode_t otherwise) {
     return ::stat(file.c_str(), &facts) == 0 ? facts.st_mode & 07777 : otherwise;
 }
 
-}
-
-SyncTogether::SyncTogether() : outer_(std::exchange(syncTogether, this)) {}
-
-SyncTogether::~SyncTogether() {
-    sync();
-    syncTogether = outer_;
-}
-
-bool SyncTogether::takesOver(const Path& folder) {
-    if (!syncTogether) return false;
-    if (syncTogether->folders_.contains(folder.native())) return true;
-    const Path place = folder.empty() ? Path(".") : folder;
-    struct stat facts;
-    if (::stat(place.c_str(), &facts) != 0) return false;
-    auto& fileSystems = syncTogether->fileSystems_;
-    if (!fileSystems.contains(facts.st_dev)) {
-        const int fd = ::open(place.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        if (fd < 0) return false;
-        fileSystems[facts.st_dev] = fd;
-    }
-    syncTogether->folders_.insert(folder.native());
-    return true;
-}
-
-bool SyncTogether::syncNow() {
-    return !syncTogether || syncTogether->sync();
-}
-
-bool SyncTogether::sync() {
-    int error = 0;
-    folders_.clear();
-    for (const auto& [device, folder] : std::exchange(fileSystems_, {})) {
-        if (::syncfs(folder) != 0) error = errno;
-        ::close(folder);
-    }
-    return error ? fail(error) : true;
-}
-
-std::optional<Bytes> readFile(const Path& file, size_t limit) {
-    struct stat facts;
-    const Descriptor in = openRegular(file, facts);
-    if (in < 0) return std::nullopt;
-    const auto isTooLarge = [&](size_t size) { return size > limit && !fail(EFBIG); };
-    if (isTooLarge(size_t(facts.st_size))) return std::nullopt;
-    Bytes data;
-    data.reserve(size_t(facts.st_size));
-    wishLargePages(data.data(), data.capacity());
-    data.resize(size_t(facts.st_size));
-    size_t done = 0;
-    for (;;) {
-        if (done == data.size()) {
-            // Also finds the end of files that tell no size or have grown meanwhile.
-            uint8_t more;
-            ssize_t got = ::read(in, &more, 1);
-            if (got == 0) break;
-            if (got < 0 && errno != EINTR) return std::nullopt;
-            if (got < 0) continue;
-            data.resize(std::max<size_t>(4096, data.size() * 2));
-            data[done++] = more;
-            if (isTooLarge(done)) return std::nullopt;
-        }
-        ssize_t got = ::read(in, data.data() + done, data.size() - done);
-        if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return std::nullopt;
-        if (got == 0) break;
-        done += size_t(got);
-    }
-    data.resize(done);
-    return data;
-}
-
-RandomAccessFile::RandomAccessFile(const Path& file) {
-    struct stat facts;
-    file_ = openRegular(file, facts);
-    if (file_ >= 0) size_ = uint64_t(facts.st_size);
-}
-
-bool RandomAccessFile::read(uint64_t offset, std::span<uint8_t> to) const {
-    while (!to.empty()) {
-        const ssize_t got = ::pread(file_, to.data(), to.size(), off_t(offset));
-        if (got < 0 && errno == EINTR) continue;
-        if (got <= 0) return false;
-        offset += uint64_t(got);
-        to = to.subspan(size_t(got));
-    }
-    return true;
-}
-
-bool readPieces(const Path& file, const std::function<bool(ByteView)>& take) {
-    struct stat facts;
-    const Descriptor in = openRegular(file, facts);
-    if (in < 0) return false;
-    Bytes block(std::min(blockSize, size_t(facts.st_size) + 1));  // one more to find the end at once
-    for (;;) {
-        const ssize_t got = readBlock(in, block);
-        if (got < 0 || (got > 0 && !take(ByteView(block.data(), size_t(got))))) return false;
-        if (size_t(got) < block.size()) return true;
-    }
-}
-
-uint64_t commonStart(const Path& a, const Path& b) {
-    struct stat facts;
-    const Descriptor first = openRegular(a, facts), second = openRegular(b, facts);
-    if (first < 0 || second < 0) return 0;
-    Bytes one(blockSize), other(blockSize);
-    for (uint64_t common = 0;;) {
-        const ssize_t got = readBlock(first, one), gotOther = readBlock(second, other);
-        const auto end = one.begin() + std::max<ssize_t>(0, std::min(got, gotOther));
-        const auto alike = std::mismatch(one.begin(), end, other.begin()).first;
-        common += uint64_t(alike - one.begin());
-        if (alike != one.end()) return common;
-    }
-}
-
-PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
-    : target_(std::move(target)), keepsMode_(!mode) {
-    const bool isGiven = mode && *mode != folderMode;
-    const mode_t first = isGiven ? *mode : 0666;
-    // A file without a name is gone when the process dies. Some file systems only have those with one.
-    const Path folder = target_.parent_path();
-    fd_ = ::open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, first);
-    while (fd_ < 0) {
-        const std::string name = hiddenName();
-        fd_ = ::open(name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, first);
-        if (fd_ >= 0)
-            part_ = name;
-        else if (errno != EEXIST)
-            break;
-    }
-    if (fd_ < 0 || (isGiven && ::fchmod(fd_, *mode) != 0)) error_ = errno;
-    if (!part_.empty()) keepMode();
-}
-
-// Of the file that is replaced, before anybody can see the new one's content.
-void PendingFile::keepMode() {
-    struct stat old;
-    if (keepsMode_ && ::stat(target_.c_str(), &old) == 0) ::fchmod(fd_, old.st_mode & 07777);
-}
-
-PendingFile::~PendingFile() {
-    int error = errno;
-    if (fd_ >= 0) ::close(fd_);
-    if (!part_.empty()) ::unlink(part_.c_str());
-    errno = error;
-}
-
-bool PendingFile::write(ByteView data) {
-    if (waiting_.size() + data.size() <= mostWaiting) {
-        waiting_.insert(waiting_.end(), data.begin(), data.end());
-        return error_ ? fail(error_) : true;
-    }
-    return flush() && writeNow(data);
-}
-
-bool PendingFile::flush() {
-    const bool done = writeNow(waiting_);
-    waiting_.clear();
-    return done;
-}
-
-bool PendingFile::writeNow(ByteView data) {
-    while (!error_ && !data.empty()) {
-        const ssize_t done = ::write(fd_, data.data(), data.size());
-        if (done >= 0)
-            data = data.subspan(size_t(done));
-        else if (errno != EINTR)
-            error_ = errno;
-    }
-    return error_ ? fail(error_) : true;
-}
-
-std::string PendingFile::hiddenName() const {
-    static std::atomic<unsigned> count{0};
-    return target_.parent_path() / ("." + target_.filename().string().substr(0, 200) + "." +
-                                    std::to_string(::getpid()) + "-" + std::to_string(++count));
-}
-
-bool PendingFile::linkAs(const Path& name) {
-    const std::string file = "/proc/self/fd/" + std::to_string(fd_);
-    return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
-}
-
-// The kernel replaces files by others that have a name, so a nameless one gets one for this moment.
-bool PendingFile::nameIt() {
-    while (part_.empty()) {
-        const std::string name = hiddenName();
-        if (linkAs(name))
-            part_ = name;
-        else if (errno != EEXIST)
-            return false;
-    }
-    return true;
-}
-
-bool PendingFile::makeSafe() {
-    if (fd_ < 0) return fail(error_ ? error_ : EBADF);
-    if (!flush()) return false;
-    return SyncTogether::takesOver(target_.parent_path()) || ::fsync(fd_) == 0;
-}
-
-bool PendingFile::close() {
-    return ::close(std::exchange(fd_, -1)) == 0;
-}
-
-bool PendingFile::commit() {
-    if (!makeSafe()) return false;
-    if (!part_.empty() || !linkAs(target_)) {
-        if (part_.empty()) keepMode();
-        if (!nameIt() || !close() || ::rename(part_.c_str(), target_.c_str()) != 0) return false;
-        part_.clear();
-    }
-    return syncFolder(target_.parent_path());
-}
-
-bool PendingFile::commitNew() {
-    if (!makeSafe()) return false;
-    if (part_.empty()) return linkAs(target_) && syncFolder(target_.parent_path());
-    return close() && moveNoReplace(part_, target_) && (part_.clear(), true);
-}
-
-bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode) {
-    PendingFile out(file, mode);
-    return out.write(data) && out.commit();
 }
 
 bool copyFile(const Path& from, const Path& to, std::optional<mode_t> mode) {
@@ -329,13 +63,6 @@ bool makeFolders(const Path& folder) {
     fs::create_directories(folder, error);
     if (!error && fs::is_directory(folder, error)) return true;
     return fail(error ? error.value() : ENOTDIR);
-}
-
-bool syncFolder(const Path& folder) {
-    if (SyncTogether::takesOver(folder)) return true;
-    const Descriptor in(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY);
-    if (in < 0) return errno == EACCES;  // writable but not readable: nothing to sync with
-    return ::fsync(in) == 0 || errno == EINVAL || errno == ENOTSUP;
 }
 
 bool takeRights(const Path& file, const Path& from) {
@@ -394,21 +121,6 @@ std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit,
         std::sort(found.begin(), found.end());
     }
     return found;
-}
-
-bool removeTreeBelow(const Path& root, const Path& folder) {
-    std::error_code error;
-    Path top = fs::canonical(root, error);
-    if (error) return fail(error.value());
-    // Only the parent is resolved: the folder itself may be a link, which is removed as such.
-    Path name = folder.filename().empty() ? folder.parent_path() : folder;
-    Path parent = fs::canonical(name.has_parent_path() ? name.parent_path() : Path("."), error);
-    if (error) return fail(error.value());
-    if (name.filename() == "." || name.filename() == "..") return fail(EPERM);
-    auto [inTop, inParent] = std::mismatch(top.begin(), top.end(), parent.begin(), parent.end());
-    if (inTop != top.end()) return fail(EPERM);
-    fs::remove_all(parent / name.filename(), error);
-    return error ? fail(error.value()) : true;
 }
 
 namespace {

@@ -138,9 +138,6 @@ enum class Listing { files, folders, all };  // a link counts as what it leads t
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit = 0,
                              const std::function<bool(const std::filesystem::directory_entry&)>& wanted = {});
 
-// Deletes a folder with all it holds, but only strictly below `root`; links are removed, not followed.
-bool removeTreeBelow(const Path& root, const Path& folder);
-
 struct FileFacts {
     uint64_t device, inode;  // together they tell one file from another
     uint32_t mode;           // kind and access rights, as in stat

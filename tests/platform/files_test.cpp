@@ -172,19 +172,6 @@ TEST_F(FilesTest, ListsInOrderWithoutHiddenEntries) {
     EXPECT_TRUE(listFolder(root / "missing", Listing::files).empty());
 }
 
-TEST_F(FilesTest, RemovesTreesOnlyBelowTheirRoot) {
-    makeFolders(root / "in/batch/x");
-    makeFolders(root / "out");
-    put("out/keep", "1");
-    std::filesystem::create_symlink(root / "out", root / "in/link");
-    for (Path outside : {root / "in", root / "out", root / "in/..", root / "in/../out"})
-        EXPECT_FALSE(removeTreeBelow(root / "in", outside)) << outside;
-    EXPECT_TRUE(removeTreeBelow(root / "in", root / "in/link"));
-    EXPECT_EQ(get("out/keep"), "1");
-    EXPECT_TRUE(removeTreeBelow(root / "in", root / "in/batch/"));
-    EXPECT_FALSE(std::filesystem::exists(root / "in/batch"));
-}
-
 TEST_F(FilesTest, ForeignNamesStayBelowTheirFolder) {
     makeFolders(root / "in/sub");
     makeFolders(root / "in2");

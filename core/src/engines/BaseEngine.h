@@ -166,7 +166,7 @@ private:
                          const cordelapi::core::CSignatureDescriptor& settings);
     void ApplyPositions(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     bool ApplyParameterFile(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
-    cordelapi::core::CSignatureStatus CallProvider(const wxString& input, const platform::Path& output,
+    cordelapi::core::CSignatureStatus SignWithProvider(const wxString& input, const platform::Path& output,
                                                    const cordelapi::core::CSignatureDescriptor& settings);
     bool WantsPinAgain() const {  // the card, before it signs once more
         return m_signaturesPerPin == 1 && m_session && m_session->getSignatureCount() > 0;

@@ -151,7 +151,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     if (wantsPin)
         if (const auto ended = ReopenSession(GivePinAgain)) return *ended;
     CSignatureStatus status = wantsPin && !m_session ? m_provider->status(ConnectionLost)
-                                                     : CallProvider(content, copy.copy, settings);
+                                                     : SignWithProvider(content, copy.copy, settings);
     // Its time stamp may have been cut short by that.
     if (!status.wasSuccesful() && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     result.errorCode = status.getErrorCode();
@@ -258,7 +258,7 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
                 return Outcome{EngineNoSession, LeftInPlace, true};
             }
             if (const auto ended = ReopenSession(AfterLoss)) return ended;
-            if (m_session) status = CallProvider(source, copy, settings);
+            if (m_session) status = SignWithProvider(source, copy, settings);
             if (!status.wasSuccesful() && !WaitWhileRunning(pause > 0 ? pause : 2))
                 return Outcome{EngineNotRunning, LeftInPlace};
         }
@@ -270,7 +270,7 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
             "the signature field doesn't fit on the page: <x-origin> and <y-origin> say how far its "
             "lower left corner is from the corner that <anchor> names");
         settings.setProperties(CSignatureDescriptor::PDF);
-        status = CallProvider(source, copy, settings);
+        status = SignWithProvider(source, copy, settings);
     }
     return std::nullopt;
 }
@@ -409,7 +409,7 @@ const platform::Path& CBaseEngine::TemporaryFolder() {
     return m_temporaryFolder = folder;
 }
 
-CSignatureStatus CBaseEngine::CallProvider(const wxString& input, const platform::Path& output,
+CSignatureStatus CBaseEngine::SignWithProvider(const wxString& input, const platform::Path& output,
                                            const CSignatureDescriptor& settings) {
     // Without an address the provider would sign and leave the time stamp out.
     if (settings.isTimestampedSignature() && settings.getTimestampURL().empty())

@@ -1,0 +1,177 @@
+// How files get their names: whole, and safe from a power failure.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <utility>
+
+#include "platform/Files.h"
+
+namespace platform {
+
+namespace {
+
+constexpr size_t mostWaiting = 1 << 16;
+
+thread_local SyncTogether* syncTogether = nullptr;
+
+}
+
+SyncTogether::SyncTogether() : outer_(std::exchange(syncTogether, this)) {}
+
+SyncTogether::~SyncTogether() {
+    sync();
+    syncTogether = outer_;
+}
+
+bool SyncTogether::takesOver(const Path& folder) {
+    if (!syncTogether) return false;
+    if (syncTogether->folders_.contains(folder.native())) return true;
+    const Path place = folder.empty() ? Path(".") : folder;
+    struct stat facts;
+    if (::stat(place.c_str(), &facts) != 0) return false;
+    auto& fileSystems = syncTogether->fileSystems_;
+    if (!fileSystems.contains(facts.st_dev)) {
+        const int fd = ::open(place.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (fd < 0) return false;
+        fileSystems[facts.st_dev] = fd;
+    }
+    syncTogether->folders_.insert(folder.native());
+    return true;
+}
+
+bool SyncTogether::syncNow() {
+    return !syncTogether || syncTogether->sync();
+}
+
+bool SyncTogether::sync() {
+    int error = 0;
+    folders_.clear();
+    for (const auto& [device, folder] : std::exchange(fileSystems_, {})) {
+        if (::syncfs(folder) != 0) error = errno;
+        ::close(folder);
+    }
+    return error ? fail(error) : true;
+}
+
+bool syncFolder(const Path& folder) {
+    if (SyncTogether::takesOver(folder)) return true;
+    const Descriptor in(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY);
+    if (in < 0) return errno == EACCES;  // writable but not readable: nothing to sync with
+    return ::fsync(in) == 0 || errno == EINVAL || errno == ENOTSUP;
+}
+
+PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
+    : target_(std::move(target)), keepsMode_(!mode) {
+    const bool isGiven = mode && *mode != folderMode;
+    const mode_t first = isGiven ? *mode : 0666;
+    // A file without a name is gone when the process dies. Some file systems only have those with one.
+    const Path folder = target_.parent_path();
+    fd_ = ::open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, first);
+    while (fd_ < 0) {
+        const std::string name = hiddenName();
+        fd_ = ::open(name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, first);
+        if (fd_ >= 0)
+            part_ = name;
+        else if (errno != EEXIST)
+            break;
+    }
+    if (fd_ < 0 || (isGiven && ::fchmod(fd_, *mode) != 0)) error_ = errno;
+    if (!part_.empty()) keepMode();
+}
+
+// Of the file that is replaced, before anybody can see the new one's content.
+void PendingFile::keepMode() {
+    struct stat old;
+    if (keepsMode_ && ::stat(target_.c_str(), &old) == 0) ::fchmod(fd_, old.st_mode & 07777);
+}
+
+PendingFile::~PendingFile() {
+    int error = errno;
+    if (fd_ >= 0) ::close(fd_);
+    if (!part_.empty()) ::unlink(part_.c_str());
+    errno = error;
+}
+
+bool PendingFile::write(ByteView data) {
+    if (waiting_.size() + data.size() <= mostWaiting) {
+        waiting_.insert(waiting_.end(), data.begin(), data.end());
+        return error_ ? fail(error_) : true;
+    }
+    return flush() && writeNow(data);
+}
+
+bool PendingFile::flush() {
+    const bool done = writeNow(waiting_);
+    waiting_.clear();
+    return done;
+}
+
+bool PendingFile::writeNow(ByteView data) {
+    while (!error_ && !data.empty()) {
+        const ssize_t done = ::write(fd_, data.data(), data.size());
+        if (done >= 0)
+            data = data.subspan(size_t(done));
+        else if (errno != EINTR)
+            error_ = errno;
+    }
+    return error_ ? fail(error_) : true;
+}
+
+std::string PendingFile::hiddenName() const {
+    static std::atomic<unsigned> count{0};
+    return target_.parent_path() / ("." + target_.filename().string().substr(0, 200) + "." +
+                                    std::to_string(::getpid()) + "-" + std::to_string(++count));
+}
+
+bool PendingFile::linkAs(const Path& name) {
+    const std::string file = "/proc/self/fd/" + std::to_string(fd_);
+    return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
+
+// The kernel replaces files by others that have a name, so a nameless one gets one for this moment.
+bool PendingFile::nameIt() {
+    while (part_.empty()) {
+        const std::string name = hiddenName();
+        if (linkAs(name))
+            part_ = name;
+        else if (errno != EEXIST)
+            return false;
+    }
+    return true;
+}
+
+bool PendingFile::makeSafe() {
+    if (fd_ < 0) return fail(error_ ? error_ : EBADF);
+    if (!flush()) return false;
+    return SyncTogether::takesOver(target_.parent_path()) || ::fsync(fd_) == 0;
+}
+
+bool PendingFile::close() {
+    return ::close(std::exchange(fd_, -1)) == 0;
+}
+
+bool PendingFile::commit() {
+    if (!makeSafe()) return false;
+    if (!part_.empty() || !linkAs(target_)) {
+        if (part_.empty()) keepMode();
+        if (!nameIt() || !close() || ::rename(part_.c_str(), target_.c_str()) != 0) return false;
+        part_.clear();
+    }
+    return syncFolder(target_.parent_path());
+}
+
+bool PendingFile::commitNew() {
+    if (!makeSafe()) return false;
+    if (part_.empty()) return linkAs(target_) && syncFolder(target_.parent_path());
+    return close() && moveNoReplace(part_, target_) && (part_.clear(), true);
+}
+
+bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode) {
+    PendingFile out(file, mode);
+    return out.write(data) && out.commit();
+}
+
+}
