@@ -80,7 +80,7 @@ size_t array(std::string_view text, std::span<int> values) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r["), text.size()));
     size_t count = 0;
     while (count < values.size()) {
-        skipSpace(text);
+        skipComments(text);
         double value = 0;
         const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
         if (error != std::errc() || !(std::abs(value) <= 1e9)) break;

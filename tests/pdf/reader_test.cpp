@@ -261,7 +261,7 @@ TEST(PdfPages, InheritsAndCountsPages) {
                   "<</Type/Page/Parent 3 0 R>>",
                   "<</Type/Page/Parent 3 0 R/MediaBox[595.28 841.89 0 0]/Rotate 0>>",
                   "<</Type/Page/Parent 2 0 R>>",
-                  "[0 792 612 0]",
+                  "[0 792 % Letter\n612 0]",
                   "[3 0 R null 6 0 R 4 0 R]",  // the first page again
                   "-450",
               })),
