@@ -56,6 +56,19 @@ protected:
         ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(config)));
         m_core->StartApp(true);
     }
+    static void Reach(CSOAPNodeDescriptor& settings) {
+        settings.SetDSN(s_postgres->dsn());
+        settings.SetUser(lab::Postgres::user);
+        settings.SetPassword(lab::Postgres::password);
+    }
+    // The service is reached by this gateway.
+    void ServeRemotely(const lab::Background& gateway) {
+        CSOAPEngineWorker::second = 100ms;
+        Serve(false, "<remotesignature><activated>true</activated><serviceendpoint><port>" +
+                         std::to_string(gateway.port()) +
+                         "</port></serviceendpoint><account><username>user</username><password>secret"
+                         "</password></account></remotesignature>");
+    }
     std::string Sql(const std::string& statement) const { return s_postgres->sql(statement); }
     std::string Row(int id, const char* columns = "statusid") const {
         return Sql(std::string("SELECT ") + columns + " FROM tasks WHERE id = " + std::to_string(id));
@@ -68,6 +81,11 @@ protected:
             std::this_thread::sleep_for(20ms);
         }
         return "nothing";
+    }
+    void Becomes(int id, int status) const {
+        const std::string expected = std::to_string(status) + "\n";
+        for (int i = 0; Row(id) != expected && i < 300; ++i) std::this_thread::sleep_for(50ms);
+        EXPECT_EQ(Row(id), expected) << id << ": " << Row(id, "remotemsg");
     }
 
     std::vector<std::string> HiddenFiles() const {
@@ -92,9 +110,7 @@ TEST_F(Queue, EachVersionOfTheSchema) {
                        ? std::vector<std::pair<std::string, std::string>>{}
                        : std::vector<std::pair<std::string, std::string>>{{"settingsfile", "a.xml"}});
         CSOAPNodeDescriptor settings;
-        settings.SetDSN(s_postgres->dsn());
-        settings.SetUser(lab::Postgres::user);
-        settings.SetPassword(lab::Postgres::password);
+        Reach(settings);
         QueueDatabase queue(settings, true);
         EXPECT_EQ(queue.ReadVersion(), version);
         EXPECT_EQ(queue.UseEngine(7).name, wxString("Front"));
@@ -334,11 +350,6 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
                     {"remotesignpwdata", "secret"},
                     {"batchtoken", batch}});
     };
-    const auto becomes = [&](int id, int status) {
-        const std::string expected = std::to_string(status) + "\n";
-        for (int i = 0; Row(id) != expected && i < 300; ++i) std::this_thread::sleep_for(50ms);
-        EXPECT_EQ(Row(id), expected) << id << ": " << Row(id, "remotemsg");
-    };
     const auto answer = [&](int id, int status, const char* tan) {
         Sql("UPDATE tasks SET remotesigntan = '" + std::string(tan) +
             "', statusid = " + std::to_string(status) + " WHERE id = " + std::to_string(id));
@@ -358,20 +369,15 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
     Sql("UPDATE tasks SET statusid = 20 WHERE id = 21");
     Sql("INSERT INTO tasks (id, engineid, statusid, batchtoken, batchsigning) VALUES (20, 7, 4, 'killed', "
         "1)");
-    CSOAPEngineWorker::second = 100ms;
-    ASSERT_NO_FATAL_FAILURE(Serve(
-        false, "<remotesignature><activated>true</activated><serviceendpoint><port>" +
-                   std::to_string(gateway.port()) +
-                   "</port></serviceendpoint><account><username>user</username><password>secret</password>"
-                   "</account></remotesignature>"));
+    ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
     EXPECT_THAT(Sql("SELECT batchsigningsupported, isremotesignengine, remotesignconnector FROM engines"),
                 StartsWith("1|1|SIGNME."));
-    becomes(1, QueueTask::Processed);
-    becomes(2, QueueTask::Processed);
-    becomes(4, QueueTask::Failed);
-    becomes(3, QueueTask::TanNeeded);
+    Becomes(1, QueueTask::Processed);
+    Becomes(2, QueueTask::Processed);
+    Becomes(4, QueueTask::Failed);
+    Becomes(3, QueueTask::TanNeeded);
     answer(3, QueueTask::TanReceived, "9999");
-    becomes(3, QueueTask::NewTanNeeded);
+    Becomes(3, QueueTask::NewTanNeeded);
     EXPECT_EQ(Row(3, "remotesigntan"), "\n");
     // A server was killed with the wish for a new one, before the service heard of it, and another after
     // that.
@@ -380,16 +386,16 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
         answer(3, QueueTask::InWork, "");
     };
     leave();
-    becomes(3, QueueTask::NewTanNeeded);
+    Becomes(3, QueueTask::NewTanNeeded);
     answer(3, QueueTask::NewTanWanted, "");
-    becomes(3, QueueTask::TanNeeded);
+    Becomes(3, QueueTask::TanNeeded);
     leave();
-    becomes(3, QueueTask::TanNeeded);
+    Becomes(3, QueueTask::TanNeeded);
     answer(3, QueueTask::TanReceived, "1234");
-    becomes(3, QueueTask::Processed);
+    Becomes(3, QueueTask::Processed);
     // One TAN for all documents of a batch, and none of another one.
-    becomes(10, QueueTask::TanNeeded);
-    becomes(11, QueueTask::BatchWaiting);
+    Becomes(10, QueueTask::TanNeeded);
+    Becomes(11, QueueTask::BatchWaiting);
     // Their rows tell the result together, or not yet.
     Sql("CREATE SEQUENCE tries; CREATE FUNCTION refuse() RETURNS trigger AS "
         "$$ BEGIN PERFORM nextval('tries'); RAISE 'no'; END $$ LANGUAGE plpgsql;"
@@ -400,24 +406,85 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
         std::this_thread::sleep_for(50ms);
     EXPECT_EQ(Row(10) + Row(11) + Row(12), "4\n21\n21\n");
     Sql("DROP TRIGGER refusing ON tasks; DROP FUNCTION refuse; DROP SEQUENCE tries");
-    becomes(10, QueueTask::Processed);
-    for (const int item : {11, 12}) becomes(item, QueueTask::BatchProcessed);
-    becomes(13, QueueTask::BatchReady);
-    becomes(20, QueueTask::Processed);
-    becomes(21, QueueTask::BatchProcessed);
+    Becomes(10, QueueTask::Processed);
+    for (const int item : {11, 12}) Becomes(item, QueueTask::BatchProcessed);
+    Becomes(13, QueueTask::BatchReady);
+    Becomes(20, QueueTask::Processed);
+    Becomes(21, QueueTask::BatchProcessed);
     for (const char* name : {"1.pdf", "2.pdf", "3.pdf", "11.pdf", "12.pdf"})
         EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool" / name)) << name;
     for (const char* name : {"4.pdf", "13.pdf", "21.pdf"})
         EXPECT_EQ(Text(m_home / "spool" / name), page) << name;
 }
 
+// Each server ends as soon as a document has its place, before anything else says so.
+TEST_F(Queue, RemoteSignaturesCountThoughTheServerWasKilledRightAfter) {
+    struct Killer : ILogTarget {
+        std::set<wxString> placed;
+        void Initialize(QuillmarkCore*) override {}
+        void LogEvent(event::Severity, event::Module, const wxString& file,
+                      const wxString& message) override {
+            const bool isPlaced = message.StartsWith(CMsg::Text(10460).BeforeFirst('%')) &&
+                                  SignaturesIn(file.utf8_string()) > 0;
+            if (isPlaced && placed.insert(file).second) throw std::runtime_error("killed");
+        }
+    } killer;
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    for (const int id : {1, 2, 11, 12})
+        tables.add(id, std::to_string(id) + ".pdf", lab::onePagePdf("page"),
+                   {{"token", id == 2 ? "wait" : ""},
+                    {"remotesignemail", "user"},
+                    {"remotesignpwdata", "secret"},
+                    {"batchtoken", "b"}});
+    Sql("UPDATE tasks SET statusid = 20 WHERE id > 10;"
+        "INSERT INTO tasks (id, engineid, statusid, token, batchtoken, batchsigning, remotesignlogin, "
+        "remotesignpwdata) VALUES (10, 7, 2, 'wait', 'b', 1, 'user', 'secret')");
+    m_core->RegisterEventLogger(&killer);
+    ServeRemotely(gateway);
+    for (const int id : {1, 2, 10}) Becomes(id, QueueTask::Processed);
+    for (const int id : {11, 12}) Becomes(id, QueueTask::BatchProcessed);
+    m_core->Stop();
+    EXPECT_EQ(killer.placed.size(), 4u);
+    for (const int id : {1, 2, 11, 12}) {
+        const fs::path pdf = m_home / "spool" / (std::to_string(id) + ".pdf");
+        EXPECT_EQ(SignaturesIn(pdf), 1) << pdf;
+        EXPECT_TRUE(lab::pdfSignaturesValid(pdf)) << pdf;
+    }
+    // Nothing else is left.
+    EXPECT_EQ(std::distance(fs::directory_iterator(m_home / "spool"), fs::directory_iterator()), 4);
+    m_core.reset();
+}
+
+// Two tasks look abandoned. One has gone on to its next step since, the other has its result.
+TEST_F(Queue, AbandonedTasksAreTakenAsTheyAreByThen) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    for (const int id : {1, 2}) {
+        tables.add(id, std::to_string(id) + ".pdf", lab::onePagePdf("page"));
+        TaskClaim(m_home / "spool", id);
+    }
+    Sql("UPDATE tasks SET statusid = 4");
+    m_core->LoadConfig(true);
+    m_core->SetUseRemoteSign(true);
+    Reach(*Settings(*m_core).GetSOAPDescriptor());
+    Settings(*m_core).GetSOAPDescriptor()->SetEngineId(7);
+    CSOAPEngine engine;
+    ASSERT_EQ(engine.Initialize(&*m_core), EngineSuccess);
+    const auto tasks = engine.NextTasks(10);
+    ASSERT_EQ(tasks.size(), 2u);
+    Sql("UPDATE tasks SET remotesignprocessid = 'p' WHERE id = 1; UPDATE tasks SET statusid = 6 WHERE id = "
+        "2");
+    // It isn't started, so it puts back what it takes.
+    for (const QueueTask& task : tasks) EXPECT_EQ(engine.SignDocument(task), task.id == 1);
+    engine.FinishDocuments();
+    EXPECT_EQ(Row(1) + Row(2), "15\n6\n");
+}
+
 TEST_F(Queue, MakesItsOwnEngine) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
     m_core->LoadConfig(true);
     auto& settings = *Settings(*m_core).GetSOAPDescriptor();
-    settings.SetDSN(s_postgres->dsn());
-    settings.SetUser(lab::Postgres::user);
-    settings.SetPassword(lab::Postgres::password);
+    Reach(settings);
     CSOAPEngine without;
     EXPECT_EQ(without.Initialize(&*m_core), EngineMisconfigured);
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10089)));

@@ -212,6 +212,19 @@ TEST_F(RemoteSign, AsksForATan) {
     for (const wxString& event : m_events.Take()) EXPECT_FALSE(event.Contains("1234"));
 }
 
+// Engines without a front end can't ask for one, so nobody waits for it.
+TEST_F(RemoteSign, DocumentsThatNeedATanFailWhereNobodyIsAsked) {
+    for (const char* token : {"tan", "latetan"}) {
+        CTaskDescriptor task = Task("a.pdf", token);
+        int answer = m_engine->SignRemote(&task, &m_result);
+        if (m_result.result == LeftInPlace) answer = m_engine->SignRemote(&task, &m_result);
+        EXPECT_NE(answer, EngineSuccess) << token;
+        EXPECT_EQ(m_result.result, Failed) << token;
+        EXPECT_EQ(Signatures("a.pdf"), 0) << token;
+        EXPECT_EQ(FilesInSpool(), 1u) << token;
+    }
+}
+
 // The document stays as it is, and can be signed the next time.
 TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     const auto fails = [&](const char* token, const wxString& reason, int step = Step::PROCESS_SIGN) {

@@ -2,7 +2,7 @@
 LAB and appends each request to LOG. Says its port and process number, and goes on in the background.
 
 The task token of a document, else TOKEN, says what its signer does. None: signs at once. "wait": confirms when asked
-for the second time. "tan": enters the TAN 1234. "cancel". And what the service does: "garbage", "hangup", "late" (hangs
+for the second time. "tan": enters the TAN 1234. "latetan": the same, after an attempt to confirm. "cancel". And what the service does: "garbage", "hangup", "late" (hangs
 up when the signature is fetched for the first time), "other" (signs something else)."""
 import base64, hashlib, os, re, socket, subprocess, sys
 from xml.etree import ElementTree
@@ -104,7 +104,7 @@ def answer(request):
             digests = [b64(bytes(32))]
         # The process number remembers all that the next requests need.
         process = "-".join([token, "batch" if items else "one"] + [base64.b64decode(d).hex() for d in digests])
-        if token in ("wait", "cancel"):
+        if token in ("wait", "latetan", "cancel"):
             return reply("PROCESSID", "WAITING", "<use2faapp>true</use2faapp>")
         if token == "tan":
             return reply("PROCESSID", "SEND_TAN", "<usersessionsalt>S</usersessionsalt>")
@@ -116,7 +116,7 @@ def answer(request):
     if action == "GET_STATE":
         if token == "cancel":
             return reply("PROCESSSTATE", "CANCELLED")
-        if token == "tan":
+        if token in ("tan", "latetan"):
             return reply("PROCESSSTATE", "WRONG_TAN" if process in polls else "SEND_TAN")
         polls[process] = polls.get(process, 0) + 1
         if polls[process] < 2:

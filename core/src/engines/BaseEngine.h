@@ -104,6 +104,9 @@ protected:
     int SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument& staged);
     int Place(StagedDocument& staged, SignResultDescriptor* result);
 
+    // Drops what a remote signature has left beside its document, when it needs no further step.
+    static void EndRemoteDialogue(const CTaskDescriptor& task);
+
     // What signing consists of, for those who do it in steps of their own.
 
     // What Sign answers, and what its result descriptor says.

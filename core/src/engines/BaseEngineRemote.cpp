@@ -87,7 +87,7 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, SignResultDescriptor* result)
     dialogue.Forget();
     if (result->result == Skipped || !result->signedFile.empty()) return answer;
     // There is also nobody who could be asked for a TAN.
-    RemoteSignDocument{*task, PreparedPath(task->document)}.Discard();
+    EndRemoteDialogue(*task);
     result->result = Failed;
     return answer == EngineSuccess ? int(EngineUnsupported) : answer;
 }
@@ -139,6 +139,10 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
     });
 }
 
+void CBaseEngine::EndRemoteDialogue(const CTaskDescriptor& task) {
+    RemoteSignDocument{task, PreparedPath(task.document)}.Discard();
+}
+
 RemoteSignDocument CBaseEngine::PrepareRemoteDocument(const CTaskDescriptor& task, bool isFirst) {
     RemoteSignDocument document{task, PreparedPath(task.document)};
     document.settings = SettingsFor(task);
@@ -186,6 +190,7 @@ CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, Rem
     if (!sound && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     task.processingMode = SignedInPdf;
     if (!sound) ++m_failed;
+    if (sound && task.beforePlaced) task.beforePlaced(staged.copy);
     const Outcome outcome = sound ? PlaceDocument(staged, result) : Outcome{EngineNoSession, Failed};
     if (outcome.answer == EngineSuccess) return {EngineSuccess, Signed};
     result.errorCode = notUsable;

@@ -2,6 +2,7 @@
 
 #include <wx/string.h>
 
+#include <functional>
 #include <memory>
 
 #include "platform/SourceFile.h"
@@ -115,6 +116,8 @@ public:
     // end wants to be passed on.
     wxString displayName;
     wxString token;
+    // Told of the signed copy before that takes its place.
+    std::function<void(const platform::Path&)> beforePlaced;
 
     void setDocumentFile(const wxString& path) { document.processFilename(path); }
     // The provider's number of the digest algorithm, -1 for none or an unknown one.

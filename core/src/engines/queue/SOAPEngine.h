@@ -49,6 +49,7 @@ private:
     struct BatchItem {
         long long id;
         TaskClaim claim;
+        CTaskDescriptor task;
         bool isSigned = false;
         int errorCode = 0;
         wxString message{};
@@ -56,6 +57,7 @@ private:
     // Beyond the first: the signer has answered, or may have.
     std::vector<QueueTask> NextRemoteSteps(int limit);
     void SignRemotely(const QueueTask& row, CTaskDescriptor& task, Document& document);
+    std::vector<BatchItem> ItemsOf(const QueueTask& head, bool isFirst);
     void SignBatch(const QueueTask& row, Document& document);
     void EndStep(const wxString& file, SignResultDescriptor& result);
     // Answers the new status.

@@ -91,14 +91,31 @@ void CSOAPEngine::SignRemotely(const QueueTask& row, CTaskDescriptor& task, Docu
     Step step = row.remote;
     if (document.claim.HasSigned(task.document.getSourcePath())) {
         document.result.result = Signed;
+        EndRemoteDialogue(task);
     } else {
+        task.beforePlaced = [&claim = document.claim](const platform::Path& copy) { claim.Announce(copy); };
         SignRemote(&task, &step, &document.result);
-        if (!document.result.signedFile.empty()) document.claim.Announce(task.document.getSourcePath());
         EndStep(task.document.getSourcefile(), document.result);
     }
     document.report = [this, id = row.id, step](const SignResultDescriptor& result) {
         m_database->Together([&] { ReportStep(id, step, result); });
     };
+}
+
+std::vector<CSOAPEngine::BatchItem> CSOAPEngine::ItemsOf(const QueueTask& head, bool isFirst) {
+    std::vector<BatchItem> items;
+    for (const QueueTask& row :
+         m_database->SelectBatchItems(isFirst ? QueueTask::BatchReady : QueueTask::BatchWaiting)) {
+        if (row.batchToken != head.batchToken) continue;  // another signer's
+        if (auto task = BuildTask(row)) {
+            BatchItem& item = items.emplace_back(row.id, TaskClaim(m_spool, row.id), std::move(*task));
+            item.isSigned = item.claim.HasSigned(item.task.document.getSourcePath());
+        } else {
+            m_database->UpdateDocumentStatus(row.id, QueueTask::BatchFailed, IRemoteSignConnector::Failed,
+                                             CMsg::Text(13212));
+        }
+    }
+    return items;
 }
 
 void CSOAPEngine::SignBatch(const QueueTask& row, Document& document) {
@@ -109,46 +126,36 @@ void CSOAPEngine::SignBatch(const QueueTask& row, Document& document) {
     batch.task.token = row.token;
     batch.remoteTask = row.remote;
 
-    // Shared, since a claim can't be copied with the report.
-    const auto items = std::make_shared<std::vector<BatchItem>>();
-    std::vector<BatchItem> finished;
     const bool isFirst = row.remote.step == Step::PROCESS_SIGN;
-    for (const QueueTask& item :
-         m_database->SelectBatchItems(isFirst ? QueueTask::BatchReady : QueueTask::BatchWaiting)) {
-        if (item.batchToken != row.batchToken) continue;  // another signer's
-        const auto task = BuildTask(item);
-        if (!task) {
-            m_database->UpdateDocumentStatus(item.id, QueueTask::BatchFailed, IRemoteSignConnector::Failed,
-                                             CMsg::Text(13212));
-            continue;
-        }
-        BatchItem known{item.id, TaskClaim(m_spool, item.id)};
-        known.isSigned = known.claim.HasSigned(task->document.getSourcePath());
-        if (known.isSigned && isFirst) {
-            finished.push_back(std::move(known));
-            continue;
-        }
-        // Later the service answers for all documents of the first step, in their order.
-        batch.items.emplace_back().task = *task;
-        items->push_back(std::move(known));
-    }
+    // Shared, since a claim can't be copied with the report.
+    const auto items = std::make_shared<std::vector<BatchItem>>(ItemsOf(row, isFirst));
     GetCore()->LogEvent(event::Success, event::Signature, row.localFilename,
                         CMsg::Format(10414, row.filename, int(row.id)));
-    // A server may have been killed when all was signed.
-    if (items->size() + finished.size() > 0 && std::ranges::all_of(*items, &BatchItem::isSigned))
+    // A server may have been killed when some were signed. The service answers for all documents of the first
+    // step, in their order, so later steps name them all.
+    const bool allSigned = std::ranges::all_of(*items, &BatchItem::isSigned);
+    std::vector<BatchItem*> asked;
+    for (BatchItem& item : *items) {
+        if (allSigned || (isFirst && item.isSigned)) {
+            EndRemoteDialogue(item.task);
+            continue;
+        }
+        asked.push_back(&item);
+        CTaskDescriptor& task = batch.items.emplace_back().task;
+        task = item.task;
+        task.beforePlaced = [&item](const platform::Path& copy) { item.claim.Announce(copy); };
+    }
+    if (asked.empty() && !items->empty())
         document.result.result = Signed;
     else
         SignRemoteBatch(&batch, &document.result);
-    for (size_t i = 0; i < items->size(); ++i) {
-        BatchItem& item = (*items)[i];
+    for (size_t i = 0; i < asked.size(); ++i) {
+        if (asked[i]->isSigned) continue;
         const CRemoteSignBatchItem& outcome = batch.items[i];
-        if (item.isSigned) continue;
-        item.isSigned = !outcome.signedFile.empty();
-        if (item.isSigned) item.claim.Announce(outcome.task.document.getSourcePath());
-        item.errorCode = outcome.errorCode;
-        item.message = outcome.errorDescr;
+        asked[i]->isSigned = !outcome.signedFile.empty();
+        asked[i]->errorCode = outcome.errorCode;
+        asked[i]->message = outcome.errorDescr;
     }
-    std::ranges::move(finished, std::back_inserter(*items));
     EndStep(row.localFilename, document.result);
     document.report = [this, id = row.id, step = row.remote, items](const SignResultDescriptor& result) {
         const bool isDone = result.result != LeftInPlace;
