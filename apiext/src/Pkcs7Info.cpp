@@ -6,6 +6,7 @@
 #include "apiext/src/Text.h"
 #include "apiext/src/Time.h"
 #include "apiext/src/VerificationError.h"
+#include "apiext/src/VerifySettings.h"
 #include "crypto/Hash.h"
 #include "der/TstInfo.h"
 #include "platform/Files.h"
@@ -23,6 +24,14 @@ const char tstInfo[] = "1.2.840.113549.1.9.16.1.4";
 const char attributeCertificate[] = "2.5.4.58";
 const char timeStampToken[] = "1.2.840.113549.1.9.16.2.14";
 const char pss[] = "1.2.840.113549.1.1.10";
+
+// Anybody can put a time stamp of his own making beside a signature.
+bool isTrustedStamp(ByteView token, const wxString& caPath) {
+    const CPkcs7info stamp({token.begin(), token.end()}, true, caPath);
+    return stamp.isTimeStamp() && stamp.getSignerCert() &&
+           stamp.getSignerCert()->CheckChain(CVerificationDescriptor::CHAIN_MODEL, stamp.getSigningTime(),
+                                             nullptr) == 0;
+}
 
 int write(ByteView certificate, const wxString& path) {
     return !certificate.empty() && platform::writeFile(text::path(path), certificate) ? 0 : -1;
@@ -48,15 +57,20 @@ CPkcs7info::CPkcs7info(Bytes message, bool ssl, const wxString& caPath)
         if (attribute.oid == attributeCertificate && !attribute.values.empty()) add(attribute.values[0]);
     const ByteView signer = platform::signerCertificate(m_message, 0);
     if (!signer.empty()) m_signer = std::make_shared<CCertRaw>(signer, CCertRaw::CERT, ssl, caPath);
-    readTime(ssl);
+    readTime(ssl, caPath);
 }
 
-void CPkcs7info::readTime(bool ssl) {
+void CPkcs7info::readTime(bool ssl, const wxString& caPath) {
     const auto sslTime = ssl && !m_isTimeStamp ? apiSSL().sslPKCS7_GetSigningTime : nullptr;
     m_signingTime =
         fromSeconds(sslTime         ? sslTime(m_der.data(), uint32_t(m_der.size()), &m_timeFromStamp)
                     : m_isTimeStamp ? CPKCS7::GetTimestampDateTime(m_message.content.value_or(ByteView()))
                                     : CPKCS7::GetSigningTime(m_der));
+    if (!m_timeFromStamp) return;
+    for (const auto& attribute : m_message.signers[0].unsignedAttributes)
+        if (attribute.oid == timeStampToken)
+            for (const ByteView token : attribute.values) m_timeFromStamp &= isTrustedStamp(token, caPath);
+    if (!m_timeFromStamp) m_signingTime = fromSeconds(CPKCS7::GetSigningTime(m_der));
 }
 
 std::vector<CPKCS7::SignedBy> CPkcs7info::getSigners(const wxDateTime& time) const {

@@ -55,7 +55,7 @@ public:
     bool fits(const CordelCrypto::CPKCS7::Digests& digestOfDocument, bool contentIsHash = false) const;
 
 private:
-    void readTime(bool ssl);
+    void readTime(bool ssl, const wxString& caPath);
 
     const platform::Bytes m_bytes;  // where the next two lead
     const platform::ByteView m_der;

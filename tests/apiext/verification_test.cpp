@@ -287,6 +287,35 @@ TEST_F(Verification, TimeStampsOfOthers) {
         Error::INTEGRITY_WRONG);
 }
 
+// A signature of a certificate that has expired since counts by its time stamp, but not by just anybody's.
+TEST_F(Verification, StampedBeforeTheEnd) {
+    run({"bash", "-ec", "cd " + file("") + R"(
+mkdir authorities; cp root.pem ca.pem authorities; openssl rehash authorities
+openssl req -config /dev/null -x509 -nodes -subj '/CN=Test Tsa' -newkey rsa:2048 -keyout own.key -out own.pem \
+  -addext extendedKeyUsage=critical,timeStamping
+sed 's#/tsa\.\(pem\|key\)#/own.\1#' openssl.cnf > own.cnf)"});
+    Settings settings = all();
+    settings.setSSLActive(true);
+    settings.setSslCaPath(text::fromUtf8(file("authorities")));
+    cms("expired");
+    const std::string signature = read("message");
+    const auto value = CordelCrypto::CPKCS7::GetSignatureBlob(bytesOf(signature), 0, true);
+    lab::writeFile(file("value"), value.value());
+    run({"openssl", "ts", "-query", "-data", file("value"), "-cert", "-out", file("value.tsq")});
+    for (const auto& [authority, result] :
+         {std::pair{"openssl.cnf", 0u},
+          {"own.cnf", Error::SIGNED_NOT_IN_TIME | Error::SIGNED_NOT_IN_CA_TIME}}) {
+        run({"faketime", "-f", "-10d", "openssl", "ts", "-reply", "-config", file(authority), "-section",
+             "tsa", "-queryfile", file("value.tsq"), "-token_out", "-out", file("stamp")});
+        Bytes message(signature.begin(), signature.end());
+        ASSERT_TRUE(CordelCrypto::CPKCS7::AddTimeStamp(message, lab::readFile(file("stamp")), 0));
+        lab::writeFile(file("message"), message);
+        const auto checked = m_provider.CheckDetachedSignature(
+            CInputDescriptor(text::fromUtf8(file("content")), text::fromUtf8(file("message"))), settings);
+        EXPECT_EQ(uint32_t(checked->getErrorCode()), result) << authority;
+    }
+}
+
 TEST_F(Verification, PdfsOfOthers) {
     const auto sign = [](const std::string& bytes) {
         cms("p256", {}, bytes);
