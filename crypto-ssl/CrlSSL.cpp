@@ -5,6 +5,7 @@
 #include "crypto-ssl/CertInfoSSL.h"
 #include "crypto-ssl/Proxy.h"
 #include "crypto-ssl/TrustStore.h"
+#include "platform/RevocationList.h"
 #include "platform/Ssl.h"
 
 namespace CordelCryptoSSL {
@@ -33,8 +34,11 @@ void CCrlSSL::setTimeout(std::chrono::milliseconds timeout) {
 std::optional<Bytes> CCrlSSL::sslGetCrl(ByteView certificate, const std::filesystem::path& folder) {
     TrustStore store;
     store.addFolder(folder);
-    auto lists = store.listsFor(certificate);
-    return lists.empty() ? std::nullopt : std::optional(std::move(lists.front()));
+    for (Bytes& der : store.listsFor(certificate)) {
+        const auto list = platform::RevocationList::read(der);
+        if (list && list->hasBegun() && !list->isDelta()) return std::move(der);
+    }
+    return {};
 }
 
 int CCrlSSL::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationTime) {

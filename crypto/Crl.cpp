@@ -138,7 +138,9 @@ int CCrl::GetCrl(ByteView authority, Bytes& crl) {
     std::optional<platform::FileTime> newest;
     const auto take = [&](ByteView der) {
         const auto list = RevocationList::read(der);
-        if (!list || (newest && list->thisUpdate() <= *newest) || !list->isSignedBy(authority)) return false;
+        if (!list || !list->hasBegun() || list->isDelta() || (newest && list->thisUpdate() <= *newest) ||
+            !list->isSignedBy(authority))
+            return false;
         newest = list->thisUpdate();
         crl.assign(der.begin(), der.end());
         return true;

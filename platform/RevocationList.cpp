@@ -113,6 +113,11 @@ ByteView RevocationList::extension(uint8_t number) const {
     return findExtension(extensions_, number);
 }
 
+bool RevocationList::hasBegun() const {
+    constexpr int64_t clockTolerance = 300;  // seconds
+    return toSeconds(thisUpdate_) <= toSeconds(fileTimeNow()) + clockTolerance;
+}
+
 bool RevocationList::isSignedBy(ByteView authority) const {
     const std::shared_ptr<X509> cert = ssl::cert(authority);
     const auto algorithm = ssl::decode<X509_ALGOR, X509_ALGOR_free, d2i_X509_ALGOR>(algorithm_);
@@ -166,7 +171,7 @@ RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked) c
 RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
                                               const std::vector<Bytes>& authorities) const {
     const auto facts = certFacts(der);
-    if (!facts || !isFor(der)) return notFor;
+    if (!facts || !hasBegun() || !isFor(der)) return notFor;
     if (std::ranges::none_of(authorities, [&](const Bytes& each) { return isSignedBy(each); }))
         return notSigned;
 

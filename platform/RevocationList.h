@@ -20,6 +20,10 @@ public:
     // What a server still hands out after its time clears nobody who signed later; who is on it stays
     // revoked.
     bool clearsAt(FileTime when) const { return !nextUpdate_ || when <= *nextUpdate_; }
+    // Authorities may write lists ahead, which don't know yet who will be revoked.
+    bool hasBegun() const;
+    // Whether it only holds what has changed since another one.
+    bool isDelta() const { return !extension(deltaMark).empty(); }
     bool isSignedBy(ByteView authority) const;
     // Whether it is for some certificates of its authority only, or for some distribution points.
     bool isPartial() const { return !extension(issuingPoint).empty(); }
@@ -39,7 +43,7 @@ public:
 
 private:
     // The last octet of the identifiers that begin with 2.5.29.
-    static constexpr uint8_t issuingPoint = 28;
+    static constexpr uint8_t deltaMark = 27, issuingPoint = 28;
 
     RevocationList() = default;
     ByteView extension(uint8_t number) const;

@@ -290,13 +290,13 @@ TEST_F(Verification, TimeStampsOfOthers) {
 // A signature of a certificate that has expired since counts by its time stamp, but not by just anybody's.
 TEST_F(Verification, StampedBeforeTheEnd) {
     run({"bash", "-ec", "cd " + file("") + R"(
-mkdir authorities; cp root.pem ca.pem authorities; openssl rehash authorities
+mkdir known; cp root.pem ca.pem known; openssl rehash known
 openssl req -config /dev/null -x509 -nodes -subj '/CN=Test Tsa' -newkey rsa:2048 -keyout own.key -out own.pem \
   -addext extendedKeyUsage=critical,timeStamping
 sed 's#/tsa\.\(pem\|key\)#/own.\1#' openssl.cnf > own.cnf)"});
     Settings settings = all();
     settings.setSSLActive(true);
-    settings.setSslCaPath(text::fromUtf8(file("authorities")));
+    settings.setSslCaPath(text::fromUtf8(file("known")));
     cms("expired");
     const std::string signature = read("message");
     const auto value = CordelCrypto::CPKCS7::GetSignatureBlob(bytesOf(signature), 0, true);

@@ -32,8 +32,9 @@ TEST(Crl, LoadedFromFilesAndServers) {
     EXPECT_EQ(load("file://" + lab.file("ca.crl.pem").string()), crl);
 
     platform::Bytes unreachable;
-    EXPECT_EQ(CCrl::LoadCrl("http://127.0.0.1:" + std::to_string(lab::freePort()) + "/ca.crl", {}, unreachable),
-              CCrl::notLoaded);
+    EXPECT_EQ(
+        CCrl::LoadCrl("http://127.0.0.1:" + std::to_string(lab::freePort()) + "/ca.crl", {}, unreachable),
+        CCrl::notLoaded);
 
     lab.server.on("/sorry", [](const lab::Request&) { return lab::Response{"<html>no such list</html>"}; });
     for (const auto& nothing : {std::string("file:///missing.crl"), lab.server.url("/sorry"),
@@ -66,19 +67,21 @@ TEST(Crl, FindsTheRevokedCertificate) {
 TEST(Crl, NewestListOfAnAuthorityInTheStores) {
     auto& lab = lab::get();
     const auto store = lab.store() / "CA";
-    const auto made = lab::run({"bash", "-ec",
-                                "cd " + lab.file("").string() +
-                                    "; openssl ca -config openssl.cnf -name ca -gencrl -crl_lastupdate "
-                                    "20260101000000Z -out " +
-                                    (store / "a-old.crl").string()});
+    const auto made = lab::run({"bash", "-ec", "cd " + lab.file("").string() + R"(
+cp -r ca.db more.db; { sed 's/ca.db/more.db/' openssl.cnf; echo '[delta]'; echo 2.5.29.27=critical,DER:020101; } > more.cnf
+list() { openssl ca -config more.cnf -name ca -gencrl -out store/CA/$1.crl "${@:2}"; }
+list a-old -crl_lastupdate 20260101000000Z
+list c-changes -crlexts delta -crl_lastupdate $(date -u -d '1 minute' +%Y%m%d%H%M%SZ)
+list d-tomorrow -crl_lastupdate $(date -u -d '1 day' +%Y%m%d%H%M%SZ)
+)"});
     ASSERT_EQ(made.code, 0) << made.text;
     std::filesystem::copy_file(lab.file("ca.crl"), store / "b-current.crl");
     platform::Bytes crl;
     EXPECT_EQ(CCrl::GetCrl(lab.der("ca"), crl), 0);
     EXPECT_EQ(crl, lab::readFile(lab.file("ca.crl")));
     EXPECT_EQ(CCrl::GetCrl(lab.der("root"), crl), CCrl::notLoaded);
-    std::filesystem::remove(store / "a-old.crl");
-    std::filesystem::remove(store / "b-current.crl");
+    for (const char* name : {"a-old.crl", "b-current.crl", "c-changes.crl", "d-tomorrow.crl"})
+        std::filesystem::remove(store / name);
 }
 
 TEST(Crl, LoadedFromADirectory) {

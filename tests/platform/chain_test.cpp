@@ -97,6 +97,9 @@ TEST(Chain, TheNewestListForTheCertificateDecides) {
     const Bytes old = makeList(":", "-crl_lastupdate 20260101000000Z"), current = makeList(released);
     EXPECT_EQ(status({old}), chainRevoked);
     EXPECT_EQ(status({old, current}), 0u);
+    EXPECT_EQ(status({old, makeList(released, "-crl_lastupdate $(date -u -d '1 day' +%Y%m%d%H%M%SZ)")}),
+              chainRevoked)
+        << "written ahead";
 
     // Newer lists that leave the certificate out because they aren't about it.
     for (const char* extension :
