@@ -81,6 +81,19 @@ TEST_F(Filestore, MarkersBlockTheirFolderAndAllBelow) {
     EXPECT_THAT(blocked(), ElementsAre(true, true, true, true));
 }
 
+TEST_F(Filestore, EndOfABlockIsToldThoughNothingWasLeftBehind) {
+    FilestoreEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    FilestoreWorker worker = Worker(engine);
+    const fs::path marker = Write("in/.upload"), document = Write("in/1.txt");
+    worker.Scan();
+    EXPECT_EQ(m_events.Take().size(), 1u);
+    fs::remove(document);
+    fs::remove(marker);
+    worker.Scan();
+    EXPECT_EQ(m_events.Take().size(), 1u);
+}
+
 TEST_F(Filestore, ServersDoNotWorkInTheSameFolder) {
     FilestoreEngine engine;
     ASSERT_EQ(Initialize(engine), EngineSuccess);

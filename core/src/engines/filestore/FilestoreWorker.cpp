@@ -34,7 +34,8 @@ void FilestoreWorker::Scan() {
     for (const platform::Path& folder :
          FoldersToScan(m_settings.input, m_settings.recursive, m_settings.except)) {
         // Most are empty, and the years bring many.
-        if (NextFiles(folder).empty() || m_locks.IsBlocked(folder)) continue;
+        if (!m_locks.WasBlocked(folder) && NextFiles(folder).empty()) continue;
+        if (m_locks.IsBlocked(folder)) continue;
         const platform::FolderLock lock(folder);
         if (!lock.isOurs()) continue;  // another server is working on these documents
         const auto files = NextFiles(folder);

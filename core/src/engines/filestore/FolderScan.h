@@ -23,6 +23,7 @@ public:
 
     // A marker in the folder, in one above it, or at the same place of the output tree blocks it.
     bool IsBlocked(const platform::Path& folder);
+    bool WasBlocked(const platform::Path& folder) const { return m_blockedSince.contains(folder); }
 
 private:
     bool HasMarker(const platform::Path& folder) const;
