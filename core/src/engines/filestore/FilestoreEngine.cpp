@@ -1,23 +1,12 @@
 #include "core/src/engines/filestore/FilestoreEngine.h"
 
-#include <unistd.h>
-
 #include <algorithm>
-#include <cstring>
-#include <ctime>
-#include <fstream>
-#include <set>
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/Filing.h"
-#include "core/src/engines/Review.h"
-#include "core/src/engines/TaskDescriptor.h"
-#include "core/src/engines/filestore/MetaFile.h"
-#include "core/src/remotesign/SignParams.h"
-#include "core/src/util/Sampling.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
@@ -29,43 +18,11 @@ namespace {
 
 const platform::Logger logger("Quillmark.FileStoreEngine");
 
-constexpr const char* runningIn = ".running.in";
-constexpr const char* runningOut = ".running.out";
-
-// How many signed documents may wait for being made safe, and how long.
-constexpr size_t mostUnfiled = 64;
-constexpr std::chrono::seconds longestUnfiled{1}, shortestWait{5}, longestWait{600};
+constexpr std::chrono::seconds shortestWait{5}, longestWait{600};
 constexpr std::chrono::seconds untouched{10};  // a file whose writer the system doesn't show
 
 wxString TextOf(const Path& path) {
     return text::fromPath(path.native());
-}
-
-// Since the machine itself went down, files that nobody had synced may be damaged.
-bool IsOfThisBoot(const platform::FileFacts& file) {
-    timespec up;
-    ::clock_gettime(CLOCK_BOOTTIME, &up);
-    const time_t now = std::time(nullptr);
-    return file.modified > now - up.tv_sec && file.modified <= now;
-}
-
-// A signed PDF begins with the whole document and ends like one. Between them no block may be missing.
-bool IsSignedCopy(const Path& copy, uint64_t copySize, const Path& source, uint64_t sourceSize) {
-    constexpr uint64_t mostAdded = 64 << 20;
-    if (sourceSize == 0 || copySize <= sourceSize || copySize - sourceSize > mostAdded ||
-        platform::commonStart(copy, source) != sourceSize)
-        return false;
-    std::string added(size_t(copySize - sourceSize), ' ');
-    std::ifstream end(copy, std::ios::binary);
-    end.seekg(std::streamoff(sourceSize));
-    return end.read(added.data(), std::streamsize(added.size())) && added.ends_with("%%EOF\r\n") &&
-           added.find("/ByteRange") != added.npos && added.find(std::string(512, '\0')) == added.npos;
-}
-
-// Also what a client sets back when it puts another document in the place of one.
-bool IsReplaced(const platform::SourceFile& source, const Path& file) {
-    const auto now = platform::fileFacts(file);
-    return now && !now->isSameContent(source.opened());
 }
 
 // Also when they differ in letter case only: clients on other systems take these for one folder.
@@ -185,57 +142,6 @@ int FilestoreEngine::Cleanup() {
     return CBaseEngine::Cleanup();
 }
 
-// The markers tell other programs that documents are being processed.
-void FilestoreEngine::CreateRunning() {
-    if (m_running.exchange(true)) return;
-    platform::createExclusive(m_input / runningIn);
-    platform::createExclusive(m_output / runningOut);
-}
-
-void FilestoreEngine::DeleteRunning() {
-    m_running = false;
-    ::unlink((m_input / runningIn).c_str());
-    ::unlink((m_output / runningOut).c_str());
-}
-
-// A server that was killed leaves its markers behind, and perhaps sources of PDFs whose signed copies had
-// just reached the output folder. They are filed now instead of being signed again. What somebody is writing,
-// or has written since, is a new version.
-void FilestoreEngine::FinishInterrupted() {
-    const auto begun = platform::fileFacts(m_input / runningIn);
-    if (!begun || !IsOfThisBoot(*begun)) return;
-    for (const Path& folder : FoldersToScan(m_input, m_settings->IsRecursiveSearch(), UnscannedFolders())) {
-        const platform::FolderLock lock(folder);
-        if (!lock.isOurs()) continue;
-        struct Finished {
-            Path file;
-            platform::SourceFile source;
-        };
-        std::vector<Finished> finished;
-        platform::SyncTogether together;
-        for (const Path& file : platform::listFolder(folder, platform::Listing::files)) {
-            const Path target = m_output / file.lexically_relative(m_input);
-            const auto written = platform::fileFacts(target);
-            if (!written || written->modifiedNanoseconds < begun->modifiedNanoseconds) continue;
-            platform::SourceFile source(m_input, file);
-            const platform::FileFacts facts = source.opened();
-            if (source && source.writer() == platform::Writer::none &&
-                facts.changedNanoseconds < written->modifiedNanoseconds &&
-                IsSignedCopy(target, written->size, source.content(), facts.size) &&
-                platform::SyncTogether::takesOver(target.parent_path()))
-                finished.push_back({file, std::move(source)});
-        }
-        if (m_settings->IsUseMetafile())
-            for (const Finished& document : finished) DeliverMetaFile(NewTask(document.file), document.file);
-        if (!together.sync()) continue;
-        for (const Finished& document : finished) {
-            if (document.source.facts() != document.source.opened() || !document.source.remove()) continue;
-            if (m_settings->IsUseMetafile()) OpenMetaFile(document.file).remove();
-            if (IsRemoteSigning()) CSignParams::deleteParamFileExists(TextOf(document.file));
-        }
-    }
-}
-
 bool FilestoreEngine::HasFolders() {
     const unsigned missing = !IsWritableFolder(m_input) ? 10173 : !IsWritableFolder(m_output) ? 10174 : 0;
     if (missing && missing != m_missingFolder)
@@ -268,241 +174,4 @@ void FilestoreEngine::LetWait(const Path& file, bool busy) {
     waiting.busy = busy;
     waiting.pause = std::clamp(2 * waiting.pause, shortestWait, longestWait);
     waiting.until = std::chrono::steady_clock::now() + waiting.pause;
-}
-
-FilestoreBatch FilestoreEngine::StartBatch(int documents) {
-    FilestoreBatch batch;
-    batch.name = wxDateTime::Now().Format("batch-qm-%d%m%Y%H%M%S");
-    batch.size = documents;
-    GetCore()->LogEvent(event::Success, event::Signature, CMsg::Format(10340, batch.name, documents));
-    return batch;
-}
-
-void FilestoreEngine::EndBatch(FilestoreBatch& batch) {
-    FileDocuments(batch);
-    if (m_running) DeleteRunning();
-    const auto log = [this](const wxString& text) {
-        GetCore()->LogEvent(event::Success, event::Signature, text);
-    };
-    log(CMsg::Format(10128, batch.name, batch.embedded + batch.detached, batch.failed));
-    log(CMsg::Format(10130, batch.embedded, batch.detached, batch.skipped));
-    log(CMsg::Format(10129, batch.confirmed));
-}
-
-bool FilestoreEngine::Review(const wxString& document, const FilestoreBatch& batch) {
-    ReviewRequest request;
-    request.document = document;
-    request.batch = batch.name;
-    request.batchSize = batch.size;
-    request.index = batch.processed;
-    return IsConfirmed(*GetCore(), request, m_settings->IsOpenDocuments() ? m_settings : nullptr);
-}
-
-CTaskDescriptor FilestoreEngine::NewTask(const Path& file) const {
-    CTaskDescriptor task = m_task;
-    task.document.processFile(file);
-    return task;
-}
-
-void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
-    if (GetState() != EngineRunning) {
-        ++batch.skipped;
-        return;
-    }
-    CTaskDescriptor task = NewTask(file);
-    const wxString document = task.document.getSourcefile();
-    const platform::SourceFile& source = task.document.getSource();
-    const bool allowed = source && source.isRemovable();
-    if (!allowed || m_busy.isBusy(source)) {
-        if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
-        GetCore()->LogEvent(event::Info, event::Signature, document, CMsg::Text(10166));
-        LetWait(file, allowed);
-        ++batch.skipped;
-        return;
-    }
-    const bool reviewed = m_settings->IsReviewEnabled() && IsSampled(m_settings->GetProbability());
-    if (reviewed && !Review(document, batch)) {
-        GetCore()->Stop();
-        ++batch.skipped;
-        return;
-    }
-    if (reviewed && IsReplaced(source, file)) {
-        ++batch.skipped;  // nobody has seen this one
-        return;
-    }
-    if (!batch.hasFolder)
-        batch.hasFolder =
-            filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset());
-    if (!batch.hasFolder) {
-        GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(10361));
-        LetWait(file, false);
-        return;
-    }
-    CreateRunning();
-    batch.unfiled.push_back(SignTask(std::move(task)));
-    batch.unfiled.back().reviewed = reviewed;
-    if (batch.unfiled.size() >= mostUnfiled ||
-        std::chrono::steady_clock::now() - batch.filed >= longestUnfiled)
-        FileDocuments(batch);
-}
-
-FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
-    const Path arrived = task.document.getSourcePath();
-    const wxString name = task.document.getSourcefile();
-    const auto hasRoom = [this, size = task.document.getSource().opened().size] {
-        return filing::HasRoom(m_output, size);
-    };
-    const bool hadRoom = hasRoom();
-    SignResultDescriptor result;
-    try {
-        if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
-        if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
-        const int answer = IsRemoteSigning() ? SignRemote(&task, &result) : Sign(&task, &result);
-        if (answer == EngineSuccess) {
-            if (result.signedFile.empty()) {
-                LetWait(arrived, false);  // for the signer, who confirms elsewhere
-            } else if (!filing::Deliver(*GetCore(), task.document, result.signedFile, task.processingMode)) {
-                result.signedFile.clear();
-                result.result = Failed;
-            } else if (m_settings->IsUseMetafile()) {
-                DeliverMetaFile(task, arrived);
-            }
-        }
-    } catch (const std::exception& error) {  // such as a file larger than the memory
-        logger.error(arrived.native(), ": ", error.what());
-        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(10289));
-        result.signedFile.clear();
-        result.result = Failed;
-    }
-    // Then no document is to blame. There may be room again by now.
-    if (result.result == Failed && !(hadRoom && hasRoom())) {
-        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(13214));
-        LetWait(arrived, false);
-        result.result = LeftInPlace;
-    }
-    return {std::move(task), arrived, result.signedFile, result.result};
-}
-
-// A source leaves the input folder only when its signed copy is safe from a power failure. For many documents
-// at once that costs hardly more than for one.
-void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
-    const bool safe = platform::SyncTogether::syncNow();
-    if (!safe)
-        logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
-    for (const FilestoreBatch::Document& document : std::exchange(batch.unfiled, {})) {
-        int result = LeftInPlace;
-        try {
-            if (safe || document.signedFile.empty()) result = FileDocument(document);
-        } catch (const std::exception& error) {
-            logger.error(document.arrived.native(), " stays: ", error.what());
-            LetWait(document.arrived, false);
-        }
-        switch (result) {
-            case Signed:
-                ++batch.embedded;
-                break;
-            case SignedWithFile:
-                ++batch.detached;
-                break;
-            case Failed:
-                ++batch.failed;
-                continue;
-            default:
-                ++batch.skipped;
-        }
-        batch.confirmed += document.reviewed;
-    }
-    batch.filed = std::chrono::steady_clock::now();
-}
-
-int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument) {
-    const auto& [task, arrived, signedFile, result, reviewed] = signedDocument;
-    const bool isSigned = !signedFile.empty();
-    const platform::SourceFile& source =
-        task.converted ? task.document.getOrigin() : task.document.getSource();
-    if (!isSigned && result == Skipped) {
-        if (platform::fileFacts(arrived)) LetWait(arrived, false);
-        return Skipped;
-    }
-
-    // Written anew while the old one was signed: the new document is not to be lost with its name.
-    const bool replaced = IsReplaced(source, arrived) || source.writer() == platform::Writer::some;
-    if (replaced) GetCore()->LogEvent(event::Info, event::Signature, TextOf(arrived), CMsg::Text(10166));
-    if (replaced || (!isSigned && result == LeftInPlace)) {
-        if (task.converted) ::unlink(task.document.getSourcePath().c_str());
-        return LeftInPlace;
-    }
-
-    bool filed = isSigned || filing::Reject(*GetCore(), task.document);
-    // What was converted is filed in place of its image.
-    if (filed && !isSigned && task.converted) filed = platform::SyncTogether::syncNow();
-    if (filed && (isSigned || task.converted)) filed = source.remove() || errno == ENOENT;
-    if (task.converted) ::unlink(task.document.getSourcePath().c_str());
-    if (!filed) {
-        logger.error(arrived.native(), " stays: ", std::strerror(errno));
-        LetWait(arrived, false);
-    } else if (m_settings->IsUseMetafile()) {
-        if (isSigned)
-            OpenMetaFile(arrived).remove();
-        else
-            RejectMetaFile(task, arrived);
-    }
-    return isSigned && filed ? result : Failed;
-}
-
-platform::SourceFile FilestoreEngine::OpenMetaFile(const Path& document) const {
-    const auto open = [&](const wxString& extension) {
-        return platform::SourceFile(m_input, document.native() + "." + text::path(extension));
-    };
-    platform::SourceFile file = open(m_settings->GetMetaFileExt());
-    if (!file) file = open(m_settings->GetMetaFileExt().Upper());  // as some clients write all names
-    return file;
-}
-
-void FilestoreEngine::ApplyMetaFile(CTaskDescriptor& task) {
-    const auto log = [this](const wxString& file, unsigned key) {
-        GetCore()->LogEvent(event::Success, event::Signature, file, CMsg::Text(key));
-    };
-    const Path& document = task.document.getSourcePath();
-    wxString name = task.document.getSourcefile() + "." + m_settings->GetMetaFileExt();
-    platform::SourceFile file = OpenMetaFile(document);
-    if (file) {
-        log(name, 10379);
-    } else {
-        file = platform::SourceFile(m_input, document.parent_path() / ".params");
-        if (!file) return;
-        name = task.document.getDocumentdir() + "/.params";
-        log(name, 10373);
-    }
-    log(name, 10231);
-    const bool isCsv = m_settings->GetMetaFileFormat() == CFilestoreProperties::CSV;
-    const auto meta = isCsv ? ReadCsvMetaFile(file.content()) : ReadXmlMetaFile(file.content());
-    if (meta) {
-        task.reason = meta->reason;
-        task.location = meta->location;
-    } else {
-        logger.warn("not a meta file, so reason and location are as configured: ", text::utf8(name));
-    }
-}
-
-// Copies it to the folder for used ones; it goes together with its document.
-void FilestoreEngine::DeliverMetaFile(const CTaskDescriptor& task, const Path& arrived) {
-    const platform::SourceFile file = OpenMetaFile(arrived);
-    if (!file) return;
-    const wxString extension = "." + m_settings->GetMetaFileExt();
-    GetCore()->LogEvent(event::Success, event::Signature, TextOf(arrived) + extension, CMsg::Text(10404));
-    const wxString& folder = m_settings->GetMetaFileOutdir();
-    const Path target =
-        (folder.empty() ? m_output : FolderOf(folder)) / text::path(task.document.getFilename() + extension);
-    if (filing::Copy(file, target)) return;
-    GetCore()->LogEvent(event::Error, event::Postprocessing, TextOf(target), CMsg::Text(10136));
-    file.moveTo(m_error / target.filename());
-}
-
-void FilestoreEngine::RejectMetaFile(const CTaskDescriptor& task, const Path& arrived) {
-    const platform::SourceFile file = OpenMetaFile(arrived);
-    if (!file) return;
-    const wxString extension = "." + m_settings->GetMetaFileExt();
-    GetCore()->LogEvent(event::Success, event::Signature, TextOf(arrived) + extension, CMsg::Text(10379));
-    file.moveTo(m_error / text::path(task.document.getFilename() + extension));
 }

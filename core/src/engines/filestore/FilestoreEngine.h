@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "core/src/engines/filestore/FilestoreWorker.h"
@@ -65,6 +67,7 @@ private:
     bool Review(const wxString& document, const FilestoreBatch& batch);
     CTaskDescriptor NewTask(const platform::Path& file) const;
     FilestoreBatch::Document SignTask(CTaskDescriptor task);
+    static bool IsReplaced(const platform::SourceFile& source, const platform::Path& file);
     void FileDocuments(FilestoreBatch& batch);
     int FileDocument(const FilestoreBatch::Document& document);
     void ApplyMetaFile(CTaskDescriptor& task);

@@ -1,0 +1,136 @@
+// A document's way from the input folder to its signed copy.
+#include <cstring>
+
+#include "core/src/config/Configuration.h"
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/Filing.h"
+#include "core/src/engines/Review.h"
+#include "core/src/engines/filestore/FilestoreEngine.h"
+#include "core/src/util/Sampling.h"
+#include "platform/Log.h"
+
+using platform::Path;
+
+namespace {
+
+const platform::Logger logger("Quillmark.FileStoreEngine");
+
+// How many signed documents may wait for being made safe, and how long.
+constexpr size_t mostUnfiled = 64;
+constexpr std::chrono::seconds longestUnfiled{1};
+
+}
+
+FilestoreBatch FilestoreEngine::StartBatch(int documents) {
+    FilestoreBatch batch;
+    batch.name = wxDateTime::Now().Format("batch-qm-%d%m%Y%H%M%S");
+    batch.size = documents;
+    GetCore()->LogEvent(event::Success, event::Signature, CMsg::Format(10340, batch.name, documents));
+    return batch;
+}
+
+void FilestoreEngine::EndBatch(FilestoreBatch& batch) {
+    FileDocuments(batch);
+    if (m_running) DeleteRunning();
+    const auto log = [this](const wxString& text) {
+        GetCore()->LogEvent(event::Success, event::Signature, text);
+    };
+    log(CMsg::Format(10128, batch.name, batch.embedded + batch.detached, batch.failed));
+    log(CMsg::Format(10130, batch.embedded, batch.detached, batch.skipped));
+    log(CMsg::Format(10129, batch.confirmed));
+}
+
+bool FilestoreEngine::Review(const wxString& document, const FilestoreBatch& batch) {
+    ReviewRequest request;
+    request.document = document;
+    request.batch = batch.name;
+    request.batchSize = batch.size;
+    request.index = batch.processed;
+    return IsConfirmed(*GetCore(), request, m_settings->IsOpenDocuments() ? m_settings : nullptr);
+}
+
+CTaskDescriptor FilestoreEngine::NewTask(const Path& file) const {
+    CTaskDescriptor task = m_task;
+    task.document.processFile(file);
+    return task;
+}
+
+void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
+    if (GetState() != EngineRunning) {
+        ++batch.skipped;
+        return;
+    }
+    CTaskDescriptor task = NewTask(file);
+    const wxString document = task.document.getSourcefile();
+    const platform::SourceFile& source = task.document.getSource();
+    const bool allowed = source && source.isRemovable();
+    if (!allowed || m_busy.isBusy(source)) {
+        if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
+        GetCore()->LogEvent(event::Info, event::Signature, document, CMsg::Text(10166));
+        LetWait(file, allowed);
+        ++batch.skipped;
+        return;
+    }
+    const bool reviewed = m_settings->IsReviewEnabled() && IsSampled(m_settings->GetProbability());
+    if (reviewed && !Review(document, batch)) {
+        GetCore()->Stop();
+        ++batch.skipped;
+        return;
+    }
+    if (reviewed && IsReplaced(source, file)) {
+        ++batch.skipped;  // nobody has seen this one
+        return;
+    }
+    if (!batch.hasFolder)
+        batch.hasFolder =
+            filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset());
+    if (!batch.hasFolder) {
+        GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(10361));
+        LetWait(file, false);
+        return;
+    }
+    CreateRunning();
+    batch.unfiled.push_back(SignTask(std::move(task)));
+    batch.unfiled.back().reviewed = reviewed;
+    if (batch.unfiled.size() >= mostUnfiled ||
+        std::chrono::steady_clock::now() - batch.filed >= longestUnfiled)
+        FileDocuments(batch);
+}
+
+FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
+    const Path arrived = task.document.getSourcePath();
+    const wxString name = task.document.getSourcefile();
+    const auto hasRoom = [this, size = task.document.getSource().opened().size] {
+        return filing::HasRoom(m_output, size);
+    };
+    const bool hadRoom = hasRoom();
+    SignResultDescriptor result;
+    try {
+        if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
+        if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
+        const int answer = IsRemoteSigning() ? SignRemote(&task, &result) : Sign(&task, &result);
+        if (answer == EngineSuccess) {
+            if (result.signedFile.empty()) {
+                LetWait(arrived, false);  // for the signer, who confirms elsewhere
+            } else if (!filing::Deliver(*GetCore(), task.document, result.signedFile, task.processingMode)) {
+                result.signedFile.clear();
+                result.result = Failed;
+            } else if (m_settings->IsUseMetafile()) {
+                DeliverMetaFile(task, arrived);
+            }
+        }
+    } catch (const std::exception& error) {  // such as a file larger than the memory
+        logger.error(arrived.native(), ": ", error.what());
+        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(10289));
+        result.signedFile.clear();
+        result.result = Failed;
+    }
+    // Then no document is to blame. There may be room again by now.
+    if (result.result == Failed && !(hadRoom && hasRoom())) {
+        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(13214));
+        LetWait(arrived, false);
+        result.result = LeftInPlace;
+    }
+    return {std::move(task), arrived, result.signedFile, result.result};
+}
