@@ -19,10 +19,11 @@ const platform::Logger logger("cordelapi.XMLFile");
 // by recursion: a small file that a document brings along could hold up or end the server.
 class TreeBuilder {
 public:
-    // The file is for the log.
-    std::unique_ptr<wxXmlDocument> build(platform::ByteView content, const platform::Path& file = {}) {
+    // The file is for the log. Without an encoding the document itself says which it is.
+    std::unique_ptr<wxXmlDocument> build(platform::ByteView content, const platform::Path& file = {},
+                                         const char* encoding = nullptr) {
         if (content.size() > INT_MAX) return nullptr;
-        const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreate(nullptr),
+        const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreate(encoding),
                                                                                   XML_ParserFree);
         m_parser = parser.get();
         XML_SetUserData(m_parser, this);
@@ -33,6 +34,9 @@ public:
         const auto* text = reinterpret_cast<const char*>(content.data());
         if (XML_Parse(m_parser, text, int(content.size()), true) == XML_STATUS_OK)
             return std::move(m_document);
+        // Simple programs and editors write umlauts as they have them, and say nothing about it.
+        if (!encoding && XML_GetErrorCode(m_parser) == XML_ERROR_INVALID_TOKEN)
+            return TreeBuilder().build(content, file, "ISO-8859-1");
         std::error_code unknown;  // that file may be a link to an opened one
         logger.warn("no XML: ", std::filesystem::canonical(file, unknown).native(), ", line ",
                     XML_GetCurrentLineNumber(m_parser), ", ", XML_ErrorString(XML_GetErrorCode(m_parser)));

@@ -183,6 +183,11 @@ TEST_F(Filestore, MetaFiles) {
     ASSERT_TRUE(xml);
     EXPECT_EQ(xml->reason, wxString::FromUTF8("Prüfung & mehr"));
     EXPECT_EQ(xml->location, "");
+    const auto unsaid = ReadXmlMetaFile(Write("meta",
+                                              "<MetaInformation><Reason>Pr\xFC"
+                                              "fung</Reason></MetaInformation>"));
+    ASSERT_TRUE(unsaid);
+    EXPECT_EQ(unsaid->reason, wxString::FromUTF8("Prüfung"));
     EXPECT_FALSE(ReadXmlMetaFile(Write("meta", "<other><Reason>x</Reason></other>")));
     EXPECT_FALSE(ReadXmlMetaFile(Write("meta", "<MetaInformation>")));
     EXPECT_FALSE(ReadCsvMetaFile(m_home / "missing"));
