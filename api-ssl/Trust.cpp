@@ -34,9 +34,15 @@ int sslCERT_getChainSize(const unsigned char* der, uint32_t length, const char* 
 
 int sslCERT_getNextChainCert(const unsigned char* der, uint32_t length, unsigned char** issuer,
                              uint32_t* issuerLength, const char* caFolder) {
+    return sslCERT_getNextChainCertAt(der, length, time(nullptr), issuer, issuerLength, caFolder);
+}
+
+int sslCERT_getNextChainCertAt(const unsigned char* der, uint32_t length, int64_t time,
+                               unsigned char** issuer, uint32_t* issuerLength, const char* caFolder) {
     constexpr auto notFound = static_cast<int>(0x80010000);
-    return api::guarded("sslCERT_getNextChainCert", notFound, [&] {
-        const auto found = CCertInfo::sslGetNextChainCert(view(der, length), api::textOf(caFolder));
+    return api::guarded("sslCERT_getNextChainCertAt", notFound, [&] {
+        const auto found = CCertInfo::sslGetNextChainCert(view(der, length), api::textOf(caFolder),
+                                                          platform::toFileTime(time));
         return found && issuer && api::copyBytes(*found, *issuer, issuerLength, cordelapi_room::certificate)
                    ? 0
                    : notFound;

@@ -131,6 +131,9 @@ int sslCERT_getExtensionNum(const unsigned char* der, uint32_t length);
 const char* sslCERT_getExtensionOID(const unsigned char* der, uint32_t length, int index);
 const char* sslCERT_getExtensionValue(const unsigned char* der, uint32_t length, int index);
 int sslCERT_getChainSize(const unsigned char* der, uint32_t length, const char* caFolder);
+// As of a time, in seconds since 1970: a renewed authority has several certificates.
+int sslCERT_getNextChainCertAt(const unsigned char* der, uint32_t length, int64_t time,
+                               unsigned char** issuer, uint32_t* issuerLength, const char* caFolder);
 int sslCERT_getNextChainCert(const unsigned char* der, uint32_t length, unsigned char** issuer,
                              uint32_t* issuerLength, const char* caFolder);
 int sslCERT_checkCertSignature(const unsigned char* der, uint32_t length, const unsigned char* issuer,

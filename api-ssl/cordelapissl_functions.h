@@ -53,6 +53,7 @@
     X(sslCERT_getExtensionValue)       \
     X(sslCERT_getChainSize)            \
     X(sslCERT_getNextChainCert)        \
+    X(sslCERT_getNextChainCertAt)      \
     X(sslCERT_checkCertSignature)      \
     X(sslCERT_S_getIssuerName)         \
     X(sslCERT_S_getSerial)             \

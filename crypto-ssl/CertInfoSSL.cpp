@@ -98,9 +98,10 @@ std::optional<Bytes> CCertInfo::ReadX509(const Path& file) {
     return certificate ? std::optional(ssl::encode<i2d_X509>(certificate.get())) : std::nullopt;
 }
 
-std::optional<Bytes> CCertInfo::sslGetNextChainCert(ByteView certificate, const Path& folder) {
+std::optional<Bytes> CCertInfo::sslGetNextChainCert(ByteView certificate, const Path& folder,
+                                                    platform::FileTime when) {
     InitSSL_CAStore(folder);
-    return currentStore().issuerOf(certificate);
+    return currentStore().issuerOf(certificate, when);
 }
 
 int CCertInfo::sslGetChainSize(ByteView certificate, const Path& folder) {

@@ -27,8 +27,9 @@ public:
     static std::optional<platform::Bytes> ReadX509(const std::filesystem::path& file);
 
     // The issuer of a certificate in the folder; none for a self-signed one.
-    static std::optional<platform::Bytes> sslGetNextChainCert(platform::ByteView certificate,
-                                                              const std::filesystem::path& folder);
+    static std::optional<platform::Bytes> sslGetNextChainCert(
+        platform::ByteView certificate, const std::filesystem::path& folder,
+        platform::FileTime when = platform::fileTimeNow());
     static int sslGetChainSize(platform::ByteView certificate, const std::filesystem::path& folder);
 
     // Whether a root that was taken in vouches for a certificate, and all on the way to it are valid now.

@@ -73,9 +73,10 @@ std::vector<Bytes> TrustStore::named(ByteView subject) const {
     return encoded(found.get());
 }
 
-std::optional<Bytes> TrustStore::issuerOf(ByteView certificate) const {
+std::optional<Bytes> TrustStore::issuerOf(ByteView certificate, FileTime when) const {
     const auto subject = ssl::cert(certificate);
     const Question question = ask(m_store.get(), subject.get());
+    X509_STORE_CTX_set_time(question.get(), 0, platform::toSeconds(when));
     X509* found = nullptr;
     if (!subject || X509_get_extension_flags(subject.get()) & EXFLAG_SS ||
         X509_STORE_CTX_get1_issuer(&found, question.get(), subject.get()) != 1)

@@ -28,8 +28,9 @@ public:
 
     std::vector<platform::Bytes> named(platform::ByteView subject) const;
 
-    // Of a renewed authority the certificate that is valid now. None for a self-signed certificate.
-    std::optional<platform::Bytes> issuerOf(platform::ByteView certificate) const;
+    // Of a renewed authority the certificate that is valid at this time. None for a self-signed certificate.
+    std::optional<platform::Bytes> issuerOf(platform::ByteView certificate,
+                                            platform::FileTime when = platform::fileTimeNow()) const;
 
     // From the certificate to its root. Nothing if no trusted root vouches for it. Periods of validity are
     // for the caller to judge; of a renewed authority the certificate that is valid at this time is taken.

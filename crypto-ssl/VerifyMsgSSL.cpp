@@ -74,7 +74,8 @@ uint32_t CVerifyMsg::CheckSigner(ByteView signer, FileTime when, bool isBad, con
                                  const Options& options) {
     uint32_t found = 0;
     if (options.checks & chain) {
-        const auto certificates = trusted.chainOf(signer, when);
+        const auto certificates =
+            trusted.chainOf(signer, options.chainModel ? CCertInfo::getIssued(signer) : when);
         if (!certificates)
             found |= issuerMissing;
         else if (!isBad && !Check_TimeNested_CA(*certificates, when, options.chainModel))

@@ -29,11 +29,11 @@ std::unique_ptr<CCertRaw> CCertRaw::GetCaCert(const CCertRaw* cert, const CTrust
     unsigned char* der = buffer.data();
     uint32_t length = 0;
     const bool ssl = cert->getSSLActive();
-    const int result =
-        ssl ? callOr(-1, apiSSL().sslCERT_getNextChainCert, cert->getCertblob(),
-                     uint32_t(cert->getCertsize()), &der, &length, text::path(cert->m_caPath).c_str())
-            : callOr(-1, api().CERT_getNextChainCertAt, cert->getCertblob(), uint32_t(cert->getCertsize()),
-                     toSeconds(time), &der, &length);
+    const int result = ssl ? callOr(-1, apiSSL().sslCERT_getNextChainCertAt, cert->getCertblob(),
+                                    uint32_t(cert->getCertsize()), toSeconds(time), &der, &length,
+                                    text::path(cert->m_caPath).c_str())
+                           : callOr(-1, api().CERT_getNextChainCertAt, cert->getCertblob(),
+                                    uint32_t(cert->getCertsize()), toSeconds(time), &der, &length);
     if (result != 0 || length == 0 || length > buffer.size()) return nullptr;
     auto issuer = std::make_unique<CCertRaw>(std::span(buffer.data(), length), CERT, ssl,
                                              ssl ? cert->m_caPath : wxString());

@@ -166,6 +166,34 @@ TEST_F(Trust, ForgedAndExpiredChains) {
             EXPECT_EQ(check(bad, when), noChain) << bad;
 }
 
+// Both certificates of an authority stay in the folder when it was renewed with its old key.
+TEST_F(Trust, RenewedAuthority) {
+    issue("older", "root", -50, -9, "authority", "renewing");
+    issue("early", "older", -30, 9);
+    openssl({"ca", "-batch", "-notext", "-config", file("openssl.cnf"), "-name", "root", "-in",
+             file("older.csr"), "-out", file("newer.pem"), "-extensions", "authority", "-startdate",
+             daysFromNow(-20), "-enddate", daysFromNow(90)});
+    const std::string authorities = folder("renewals", {"root", "older", "newer"});
+    openssl({"rehash", authorities});
+    for (const bool chainModel : {false, true})
+        EXPECT_EQ(CVerifyMsg::CheckSignDetached(sign("early"), text("some text"),
+                                                {.checks = CVerifyMsg::chain,
+                                                 .chainModel = chainModel,
+                                                 .caFile = file("root.pem"),
+                                                 .caFolder = authorities}),
+                  0);
+    const Bytes signer = m_lab.der("early");
+    for (const auto& [daysAgo, name] : {std::pair{0, "newer"}, {30, "older"}}) {
+        Bytes issuer(cordelapi_room::certificate);
+        unsigned char* room = issuer.data();
+        uint32_t length = 0;
+        sslCERT_getNextChainCertAt(signer.data(), uint32_t(signer.size()), time(nullptr) - daysAgo * 86400,
+                                   &room, &length, authorities.c_str());
+        issuer.resize(length);
+        EXPECT_EQ(issuer, m_lab.der(name));
+    }
+}
+
 TEST_F(Trust, ListsRevokeTheirOwnCertificatesOnly) {
     // Another authority revokes the number that "rsa" has with its own.
     issue("stranger", "", -30, 100, "authority");
