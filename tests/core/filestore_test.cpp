@@ -148,12 +148,13 @@ TEST_F(Filestore, DocumentsHaveTheReasonsOfTheirMetaFiles) {
     Write("in/1.pdf.task", "own|");
     Write("in/2.pdf.TASK", "capital|");
     for (const char* document : {"in/1.pdf", "in/2.pdf", "in/3.pdf"}) Write(document, "document");
+    Write("err/2.pdf.task", "of another folder's document");
     FilestoreWorker worker = Worker(engine);
     worker.Scan();
     worker.Scan();
     EXPECT_THAT(engine.reasons,
                 ElementsAre(Pair("1.pdf", "own"), Pair("2.pdf", "capital"), Pair("3.pdf", "all")));
-    EXPECT_TRUE(fs::exists(m_home / "err/2.pdf.task"));
+    EXPECT_TRUE(fs::exists(m_home / "err/2.pdf (2).task"));
 }
 
 TEST_F(Filestore, MetaFiles) {

@@ -65,14 +65,15 @@ void FilestoreEngine::DeliverMetaFile(const CTaskDescriptor& task, const Path& a
     if (filing::Copy(file, target)) return;
     GetCore()->LogEvent(event::Error, event::Postprocessing, text::fromPath(target.native()),
                         CMsg::Text(10136));
-    file.moveTo(m_error / target.filename());
+    filing::MoveBeside(file, m_error / target.filename());
 }
 
+// That of a document in another folder may have the same name.
 void FilestoreEngine::RejectMetaFile(const CTaskDescriptor& task, const Path& arrived) {
     const platform::SourceFile file = OpenMetaFile(arrived);
     if (!file) return;
     const wxString extension = "." + m_settings->GetMetaFileExt();
     GetCore()->LogEvent(event::Success, event::Signature, text::fromPath(arrived.native()) + extension,
                         CMsg::Text(10379));
-    file.moveTo(m_error / text::path(task.document.getFilename() + extension));
+    filing::MoveBeside(file, m_error / text::path(task.document.getFilename() + extension));
 }
