@@ -122,7 +122,7 @@ bool CPdf::RetrieveObjects() {
         }
         const size_t endobj = FindObjectEnd(begin);
         if (endobj == npos) {
-            logger.debug("object ", objNum, " does not end");
+            logger.warn("object ", objNum, " does not end");
             return false;
         }
         const size_t end = std::min(text.find_first_not_of(" \t\n\f\r", endobj), text.size());
@@ -133,14 +133,17 @@ bool CPdf::RetrieveObjects() {
         } else {
             obj->SetContent(concat(whole, "endobj\r\n"));
         }
-        if (end - begin > room) return false;
+        if (end - begin > room) {
+            logger.warn("too many objects share a text");
+            return false;
+        }
         room -= end - begin;
     }
     for (const int objNum : streams) {
         const CPdfObj* stream = get_pdf_obj_from_map(objNum);
         if (!stream || stream->GetIsCompressed() || stream->get_dictionary_type() != "/ObjStm") continue;
         if (!UnpackObjectStream(*stream)) {
-            logger.debug("object stream ", objNum, " cannot be unpacked");
+            logger.warn("object stream ", objNum, " cannot be unpacked");
             return false;
         }
     }

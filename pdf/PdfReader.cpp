@@ -19,6 +19,13 @@ const platform::Logger logger("CordelPDF.CPdf");
 constexpr size_t npos = std::string_view::npos;
 constexpr size_t MaxFileSize = 1'000'000'000;
 constexpr int MaxObjects = 500'000;
+constexpr const char* unpacksTooMuch = "the file unpacks to far more than it holds";
+
+// What refuses a file says why: the code alone, the same for all damage, helps nobody.
+bool fail(const char* reason) {
+    logger.warn(reason);
+    return false;
+}
 
 size_t skipSpace(std::string_view text, size_t pos) {
     return std::min(text.find_first_not_of(numbers::Space, pos), text.size());
@@ -80,11 +87,17 @@ int CPdf::Load() {
     m_linearized = CheckLinearization();
 
     RetrievePdfTrailer(m_lastTrailer, *lastSection);
-    if (m_lastTrailer.GetSize() < 1 || m_lastTrailer.GetSize() >= MaxObjects) return PdfError::damaged;
+    if (m_lastTrailer.GetSize() < 1 || m_lastTrailer.GetSize() >= MaxObjects) {
+        fail("the last trailer has no sound /Size");
+        return PdfError::damaged;
+    }
     if (m_encrypted) return PdfError::encrypted;
     if (!ReadSections(*lastSection)) return PdfError::damaged;
     check_lockstate();
-    if (m_room == 0) return PdfError::damaged;
+    if (m_room == 0) {
+        fail(unpacksTooMuch);
+        return PdfError::damaged;
+    }
 
     if (m_lastTrailer.GetRoot().empty()) return PdfError::noCatalog;
     const CPdfObj* root = GetReferencedObj(m_lastTrailer.GetRoot());
@@ -227,14 +240,14 @@ bool CPdf::ReadSections(size_t lastSection) {
         for (const auto& item : freeItems) SetPdfObjArrayData(item);
         return readable;
     };
-    if (!read(m_lastTrailer)) return false;
+    if (!read(m_lastTrailer)) return fail("the last cross-reference stream can't be read");
     // Sections end at their own "startxref". Thousands of them that all reach to the end of the file would
     // take hours.
     size_t room = 10 * m_content.size();
     for (int prev = m_lastTrailer.GetPrev(); prev > 0 && seen.insert(prev).second;) {
         CPdfTrailer trailer;
         RetrievePdfTrailer(trailer, prev);
-        if (trailer.GetContentLen() > room) return false;
+        if (trailer.GetContentLen() > room) return fail("too many or too long cross-reference sections");
         room -= trailer.GetContentLen();
         read(trailer);
         size = std::max(size, trailer.GetSize());
@@ -244,5 +257,5 @@ bool CPdf::ReadSections(size_t lastSection) {
     m_lastTrailer.SetSize(size);
     m_newTrailer = m_lastTrailer;
     m_newTrailer.SetPrev(m_lastTrailer.GetStartXRef());
-    return m_room > 0 && RetrieveObjects();
+    return m_room > 0 ? RetrieveObjects() : fail(unpacksTooMuch);
 }
