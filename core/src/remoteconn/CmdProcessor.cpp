@@ -26,21 +26,6 @@ const platform::Logger logger("Quillmark.CmdProcessor");
 // Whoever prepares and starts a session (configuration, certificate, kind) does so alone.
 std::mutex preparing;
 
-constexpr const char* help =
-    "LOGON <user> - perform logon as user, send password next\r\n"
-    "PASSWD <passwd> - send users password to finish logon\r\n"
-    "VERSION - displays the current Quillmark version\r\n"
-    "STATUS - displays application stats\r\n"
-    "WHOAMI - displays login information\r\n"
-    "GETCERTS - shows all available certificates\r\n"
-    "SELECTCERT <fingerprint sha1> - select a single certificate as signer certificate\r\n"
-    "START - starts the siging session\r\n"
-    "STOP - stops the signing session\r\n"
-    "PAUSE - interrupts a signing session\r\n"
-    "RESUME - resumes a paused signing session\r\n"
-    "LOGOFF - log off from quillmark\r\n"
-    "QUIT - terminates the connection\r\n";
-
 const char* GetResultName(int code) {
     static constexpr struct {
         int code;
@@ -88,31 +73,34 @@ struct CmdProcessor::Command {
     const char* word;
     Kind kind;
     Reply (CmdProcessor::*handle)(const wxString& line);  // null: known, but without a function
+    const char* help = nullptr;                           // null: HELP leaves it out
 };
 
 const CmdProcessor::Command CmdProcessor::commands[] = {
-    {"LOGON", Command::Open, &CmdProcessor::HandleLogon},
-    {"PASSWD", Command::Open, &CmdProcessor::HandlePasswd},
-    {"LOGOFF", Command::Open, &CmdProcessor::HandleLogoff},
-    {"WHOAMI", Command::Open, &CmdProcessor::HandleWhoami},
-    {"QUIT", Command::Open, &CmdProcessor::HandleQuit},
+    {"LOGON", Command::Open, &CmdProcessor::HandleLogon,
+     "<user> - perform logon as user, send password next"},
+    {"PASSWD", Command::Open, &CmdProcessor::HandlePasswd, "<passwd> - send users password to finish logon"},
+    {"VERSION", Command::Open, &CmdProcessor::HandleVersion, "- displays the current Quillmark version"},
+    {"STATUS", Command::NeedsLogon, &CmdProcessor::HandleStatus, "- displays application stats"},
+    {"WHOAMI", Command::Open, &CmdProcessor::HandleWhoami, "- displays login information"},
+    {"GETCERTS", Command::NeedsLogon, &CmdProcessor::HandleGetCerts, "- shows all available certificates"},
+    {"SELECTCERT", Command::Prepares, &CmdProcessor::HandleSelectCert,
+     "<fingerprint sha1> - select a single certificate as signer certificate"},
+    {"START", Command::Prepares, &CmdProcessor::HandleStart, "- starts the siging session"},
+    {"STOP", Command::Steers, &CmdProcessor::HandleStop, "- stops the signing session"},
+    {"PAUSE", Command::Steers, &CmdProcessor::HandlePause, "- interrupts a signing session"},
+    {"RESUME", Command::Steers, &CmdProcessor::HandleResume, "- resumes a paused signing session"},
+    {"LOGOFF", Command::Open, &CmdProcessor::HandleLogoff, "- log off from quillmark"},
+    {"QUIT", Command::Open, &CmdProcessor::HandleQuit, "- terminates the connection"},
     {"HELP", Command::Open, &CmdProcessor::HandleHelp},
-    {"VERSION", Command::Open, &CmdProcessor::HandleVersion},
     {"GETCONFIG", Command::Open, nullptr},
     {"SETCONFIG", Command::Open, nullptr},
-    {"STATUS", Command::NeedsLogon, &CmdProcessor::HandleStatus},
     {"APPMODE", Command::NeedsLogon, &CmdProcessor::HandleAppMode},
     {"EVENTCOUNT", Command::NeedsLogon, &CmdProcessor::HandleEventCount},
     {"EVENTLOG", Command::NeedsLogon, &CmdProcessor::HandleEventLog},
     {"SIGN", Command::NeedsLogon, &CmdProcessor::HandleSign},
     {"TESTSESSION", Command::NeedsLogon, &CmdProcessor::HandleTestSession},
     {"SIGNERCERT", Command::NeedsLogon, &CmdProcessor::HandleSignerCert},
-    {"GETCERTS", Command::NeedsLogon, &CmdProcessor::HandleGetCerts},
-    {"STOP", Command::Steers, &CmdProcessor::HandleStop},
-    {"PAUSE", Command::Steers, &CmdProcessor::HandlePause},
-    {"RESUME", Command::Steers, &CmdProcessor::HandleResume},
-    {"SELECTCERT", Command::Prepares, &CmdProcessor::HandleSelectCert},
-    {"START", Command::Prepares, &CmdProcessor::HandleStart},
     {"AUTOSTART", Command::Prepares, &CmdProcessor::HandleAutostart},
     {"STARTTS", Command::Prepares, &CmdProcessor::HandleStartTs},
 };
@@ -224,7 +212,10 @@ CmdProcessor::Reply CmdProcessor::HandleQuit(const wxString&) {
 }
 
 CmdProcessor::Reply CmdProcessor::HandleHelp(const wxString&) {
-    return {Success, help};
+    wxString lines;
+    for (const Command& command : commands)
+        if (command.help) lines += wxString::Format("%s %s\r\n", command.word, command.help);
+    return {Success, lines};
 }
 
 CmdProcessor::Reply CmdProcessor::HandleVersion(const wxString&) {
