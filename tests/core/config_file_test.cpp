@@ -41,6 +41,13 @@ protected:
         write("<configuration>" + sections + "</configuration>");
         return load();
     }
+    // A new setting shows here first: look at the difference and take it over.
+    static void expectSame(const std::string& written, const platform::Path& expected) {
+        if (written == contents(expected)) return;
+        const platform::Path kept = testing::TempDir() / expected.filename();
+        platform::writeFile(kept, platform::bytesOf(written));
+        ADD_FAILURE() << "diff " << expected.string() << " " << kept.string();
+    }
     std::vector<platform::Path> invalidFiles() const {
         return platform::listFolder(
             file().parent_path(), platform::Listing::files, 0,
@@ -61,7 +68,8 @@ TEST_F(ConfigFile, EverySettingSurvivesReadingAndWriting) {
     write(original);
     CConfiguration config = load();
     ASSERT_TRUE(CConfiguration(&config).Store());  // through a copy: nothing may be lost there either
-    EXPECT_EQ(std::regex_replace(text(), std::regex("timestamp=\"[^\"]+\""), "timestamp=\"\""), original);
+    expectSame(std::regex_replace(text(), std::regex("timestamp=\"[^\"]+\""), "timestamp=\"\""),
+               "tests/core/config_full.xml");
 
     EXPECT_EQ(config.GetPDFSignatureAttributes()->GetReason(),
               wxString::FromUTF8("Geprüft & für gut befunden: 5 < 7 €"));
@@ -69,7 +77,7 @@ TEST_F(ConfigFile, EverySettingSurvivesReadingAndWriting) {
     EXPECT_EQ(config.GetPositions().size(), 1u);
 }
 
-// What operators look settings up in. After a change of the settings, take over what this test wrote.
+// What operators look settings up in.
 TEST_F(ConfigFile, ReferenceShowsEverySetting) {
     write("no XML, so the defaults are written in its place");
     CConfiguration config = load();
@@ -81,9 +89,7 @@ TEST_F(ConfigFile, ReferenceShowsEverySetting) {
           {m_home.string(), "@HOME@"},
           {"<definition>.*</definition>", "<definition/>"}})
         expected = std::regex_replace(expected, std::regex(own), common);
-    const std::string written = testing::TempDir() + "all-settings.xml";
-    EXPECT_TRUE(expected == contents("resources/all-settings.xml")) << "see " << written;
-    if (HasFailure()) platform::writeFile(written, platform::bytesOf(expected));
+    expectSame(expected, "resources/all-settings.xml");
 }
 
 TEST_F(ConfigFile, MissingFileIsWrittenWithDefaults) {

@@ -79,7 +79,7 @@ Element logger() {
     Element element = section(
         "logger", &Config::GetLogDSN, &Config::SetLogDSN, "Logger configuration",
         {keyword("type", &Config::GetLoggerTypeId, &Config::SetLoggerTypeId, keywords::loggerType,
-                 "Logger type: ROLLINGFILE, EMAIL, DATABASE, EVENTLOG"),
+                 "Logger type:"),
          when(file,
               value("location", &Config::GetLogLocation, &Config::SetLogLocation, "Rollingfile location")),
          when(file, value("withoutts", &Config::GetCurrentLogFileWithoutTimestamp,
@@ -97,17 +97,13 @@ Element logger() {
 }
 
 Element logging() {
-    return group(
-        "logging", "Logging configuration",
-        {group("threshold", "Logging threshold configuration",
-               {keyword("eventview", &Config::GetEvtViewThreshold, &Config::SetEvtViewThreshold,
-                        keywords::threshold,
-                        "Eventview threshold configuration: ALL, INFORMATION, CRITICAL, FAILURE, "
-                        "FATAL"),
-                keyword("email", &Config::GetEmailThreshold, &Config::SetEmailThreshold, keywords::threshold,
-                        "EMail threshold configuration: ALL, INFORMATION, CRITICAL, FAILURE, "
-                        "FATAL")}),
-         emailSettings(), logger()});
+    return group("logging", "Logging configuration",
+                 {group("threshold", "Logging threshold configuration",
+                        {keyword("eventview", &Config::GetEvtViewThreshold, &Config::SetEvtViewThreshold,
+                                 keywords::threshold, "Eventview threshold configuration:"),
+                         keyword("email", &Config::GetEmailThreshold, &Config::SetEmailThreshold,
+                                 keywords::threshold, "EMail threshold configuration:")}),
+                  emailSettings(), logger()});
 }
 
 Element session() {
@@ -122,13 +118,11 @@ Element session() {
                       "Serialnumber of the autostart certificate"),
                 keyword("searchstrategy", &Config::GetAutostartCertificateSearchStrategy,
                         &Config::SetAutostartCertificateSearchStrategy, keywords::searchStrategy,
-                        "certificate search strategy: CERT_SERIALNUMBER, VALID_SINGLE_CERT, "
-                        "VALID_SINGLE_AESCERT, VALID_SINGLE_QESCERT, VALID_FIRST_CERT, VALID_FIRST_AESCERT, "
-                        "VALID_FIRST_QESCERT")}),
+                        "certificate search strategy:")}),
          section("constraint", &Config::GetSignatureSessionConstraint, &Config::SetSignatureSessionConstraint,
                  "Signature constraint configuration",
                  {keyword("mode", &Constraint::GetMode, &Constraint::SetMode, keywords::sessionConstraint,
-                          "Constraint mode: NONE, DOCUMENT_COUNT, TIMESPAN, ENDDATE, ASK_AT_STARTUP"),
+                          "Constraint mode:"),
                   value("limit", &Constraint::GetLimit, &Constraint::SetLimit,
                         "Constraint limitation: number of documents or minutes")})});
 }
@@ -142,16 +136,14 @@ Element signatureField() {
          value("definition", &Position::getDefinition, &Position::setDefinition,
                "Path to the appearances definition file (XML)"),
          keyword("anchor", &Position::getAnchor, &Position::setAnchor, keywords::anchor,
-                 "Visible signature anchor: REL_BOTTOM_LEFT, ABS_TOP_LEFT, ABS_BOTTOM_LEFT, ABS_TOP_RIGHT, "
-                 "ABS_BOTTOM_RIGHT"),
-         optional(group("pagenumber", "Definition of the page for the visible signature",
-                        {value("page", &Position::getPage, &Position::setPage,
-                               "Definition of the page number for the visible signature (only available at "
-                               "N_PAGE in pageposition)"),
-                         keyword("pageposition", &Position::getPagePosition, &Position::setPagePosition,
-                                 keywords::pagePosition,
-                                 "Definition of the page for the visible signature: FIRST_PAGE, LAST_PAGE, "
-                                 "N_PAGE")})),
+                 "Visible signature anchor:"),
+         optional(
+             group("pagenumber", "Definition of the page for the visible signature",
+                   {value("page", &Position::getPage, &Position::setPage,
+                          "Definition of the page number for the visible signature (only available at "
+                          "N_PAGE in pageposition)"),
+                    keyword("pageposition", &Position::getPagePosition, &Position::setPagePosition,
+                            keywords::pagePosition, "Definition of the page for the visible signature:")})),
          optional(group("coordinates", "Coordinates of the visible signature related to anchor",
                         {value("x-origin", &Position::getXPosition, &Position::setXPosition,
                                "X-coordinate of the visible signature related to anchor"),
@@ -175,8 +167,7 @@ Element pdfSignature() {
                "Adding DSS (Document Security Store) to the signature: false, true"),
          keyword("addcacertdssinfos", &Pdf::GetAddCACertDSSInfos, &Pdf::SetAddCACertDSSInfos,
                  keywords::caCertificates,
-                 "Adding Intermediate certificates to the DSS (Document Security Store) to the signature: "
-                 "NONE, ALWAYS, AES, QES"),
+                 "Adding Intermediate certificates to the DSS (Document Security Store) to the signature:"),
          value("dssinfosocspretrycount", &Pdf::GetDssInfosOCSPRetryCount, &Pdf::SetDssInfosOCSPRetryCount,
                "Number of attempts in case of communication errors with the OCSP Responder: default = 1, min "
                "= 1, max = 10"),
@@ -198,7 +189,7 @@ Element remoteSignature() {
          keyword("connector", &Remote::GetConnectorType, &Remote::SetConnectorType, keywords::remoteConnector,
                  "The remote signature connector type: SIGNME, SWISSCOM"),
          keyword("signtype", &Remote::GetSignatureType, &Remote::SetSignatureType, keywords::remoteSignature,
-                 "The remote signature certificate type: CERTSELECTED, BASE, ADVANCED, QUALIFIED"),
+                 "The remote signature certificate type:"),
          value("nocertselection", &Remote::IsNoCertSelection, &Remote::SetNoCertSelection,
                "Start the signature session without selected certifikcate (only with SOAP connector): false, "
                "true"),
@@ -257,12 +248,10 @@ Element core() {
     return group(
         "core", "Quillmark core configuration",
         {keyword("operationmode", &Config::GetOperationMode, &Config::SetOperationMode,
-                 keywords::operationMode,
-                 "Operation mode: FILESTORE, KOFAX, SOAP, SMTP, QMPRO, NETWORK, KODAK, KOFAX_XML"),
-         keyword("cspmode", &Config::GetCSPMode, &Config::SetCSPMode, keywords::keySource,
-                 "CSP mode: WINDOWS_CERTSTORE, VORLUND_CSP, PKCS#12"),
+                 keywords::operationMode, "Operation mode:"),
+         keyword("cspmode", &Config::GetCSPMode, &Config::SetCSPMode, keywords::keySource, "CSP mode:"),
          keyword("digestalgo", &Config::GetDigestAlgo, &Config::SetDigestAlgo, keywords::hashAlgorithm,
-                 "Hashalgorithm: SHA-1, SHA-256, SHA-384, SHA-512, RIPMD-160"),
+                 "Hashalgorithm:"),
          keyword("language", &Config::GetLanguage, &Config::SetLanguage, keywords::language,
                  "Language: GERMAN, ENGLISH"),
          value("minimizetotray", &Config::IsMinimizeToTray, &Config::SetMinimizeToTray,
@@ -299,7 +288,7 @@ Element documentTypes() {
                  {value("name", &Type::GetName, &Type::SetName, "Document type name"),
                   value("extension", &Type::GetExtension, &Type::SetExtension, "Document extension"),
                   keyword("mode", &Type::GetOpenMode, &Type::SetOpenMode, keywords::openMode,
-                          "Document open mode: DISABLED, OPEN")})});
+                          "Document open mode:")})});
 }
 
 std::vector<Element> joined(std::vector<Element> elements, const std::vector<Element>& more) {
@@ -399,7 +388,7 @@ std::vector<Element> kofaxContainers(const std::vector<Element>& moreIndex,
                          "Backup directory for the unsigned documents")}),
             group("behaviour", "Behaviour settings",
                   joined({keyword("errorstrategy", &Engine::GetErrorStrategy, &Engine::SetErrorStrategy,
-                                  keywords::errorStrategy, "Errorstrategy: REJECT_BATCH, REJECT_DOCUMENT"),
+                                  keywords::errorStrategy, "Errorstrategy:"),
                           value("backupdoc", &Engine::IsBackupEnabled, &Engine::SetEnableBackup,
                                 "Backup of documents before signature creation: false, true"),
                           value("backupidx", &Engine::IsBackupIndex, &Engine::SetBackupIndex,
@@ -446,7 +435,7 @@ Element kofaxXml() {
              value("useinternalpdfpane", &Engine::IsUseInternalPdfPane, &Engine::SetUseInternalPdfPane,
                    "Use the internal viewer for PDF documents: false, true"),
              keyword("internalpdfpanetype", &Engine::GetInternalPdfPaneType, &Engine::SetInternalPdfPaneType,
-                     keywords::pdfPane, "internal PDF viewer type: ADOBE_READER, QM_PDF_PANE"),
+                     keywords::pdfPane, "internal PDF viewer type:"),
              value("reviewbeforesign", &Engine::IsReviewBeforeSign, &Engine::SetReviewBeforeSign,
                    "Review documents before start signing batch: false, true")}));
 }
@@ -466,7 +455,7 @@ Element kodak() {
                                  "Backup directory for the unsigned documents")}),
                     group("behaviour", "Behaviour settings",
                           {keyword("errorstrategy", &Engine::GetErrorStrategy, &Engine::SetErrorStrategy,
-                                   keywords::errorStrategy, "Errorstrategy: REJECT_BATCH, REJECT_DOCUMENT"),
+                                   keywords::errorStrategy, "Errorstrategy:"),
                            value("backupdoc", &Engine::IsBackupEnabled, &Engine::SetEnableBackup,
                                  "Backup of documents before signature creation: false, true"),
                            value("priority", &Engine::GetPriority, &Engine::SetPriority,

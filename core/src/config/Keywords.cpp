@@ -99,7 +99,7 @@ const Keywords pdfPane{{{CKofaxXmlEngineDescriptor::ADOBE_READER, "ADOBE_READER"
                        "ADOBE_READER"};
 
 const Keywords openMode{
-    {{CDocTypeDscr::OPEN, "OPEN"}, {CDocTypeDscr::DISABLED, "DISABLED"}}, CDocTypeDscr::DISABLED, "DISABLED"};
+    {{CDocTypeDscr::DISABLED, "DISABLED"}, {CDocTypeDscr::OPEN, "OPEN"}}, CDocTypeDscr::DISABLED, "DISABLED"};
 
 const Keywords threshold{
     {{0, "ALL"}, {1, "INFORMATION"}, {2, "CRITICAL"}, {3, "FAILURE"}, {4, "FATAL"}}, 0, "ALL"};
@@ -142,10 +142,10 @@ const Keywords caCertificates{{{CPDFSignatureAttributes::NONE, "NONE"},
                               "NONE"};
 
 const Keywords anchor{{{CSignaturePosition::REL_BOTTOM_LEFT, "REL_BOTTOM_LEFT"},
-                       {CSignaturePosition::ABS_BOTTOM_LEFT, "ABS_BOTTOM_LEFT"},
                        {CSignaturePosition::ABS_TOP_LEFT, "ABS_TOP_LEFT"},
-                       {CSignaturePosition::ABS_BOTTOM_RIGHT, "ABS_BOTTOM_RIGHT"},
-                       {CSignaturePosition::ABS_TOP_RIGHT, "ABS_TOP_RIGHT"}},
+                       {CSignaturePosition::ABS_BOTTOM_LEFT, "ABS_BOTTOM_LEFT"},
+                       {CSignaturePosition::ABS_TOP_RIGHT, "ABS_TOP_RIGHT"},
+                       {CSignaturePosition::ABS_BOTTOM_RIGHT, "ABS_BOTTOM_RIGHT"}},
                       CSignaturePosition::ABS_TOP_RIGHT,
                       "UNKNOWN"};
 

@@ -65,7 +65,7 @@ private:
 
 struct Element {
     const char* name;
-    const char* comment;
+    wxString comment;
 
     // A setting. One without `get` is only read, one without `set` only written.
     std::function<wxString(const SettingsPath&)> get{};
@@ -146,10 +146,11 @@ Element value(const char* name, V (C::*get)() const, void (C::*set)(A), const ch
     return element;
 }
 
+// A comment that ends in a colon gets the words behind it.
 template <class C>
 Element keyword(const char* name, int (C::*get)() const, void (C::*set)(int), const Keywords& words,
-                const char* comment = "") {
-    Element element{name, comment};
+                const wxString& comment = "") {
+    Element element{name, comment.EndsWith(":") ? comment + " " + words.list() : comment};
     element.get = [get, &words](const SettingsPath& path) { return words.encode((path.get<C>().*get)()); };
     element.set = [set, name, &words](const SettingsPath& path, const wxString& text) {
         if (!text.empty() && !words.isKnown(text)) WarnOfValue(name, text, words.list());
