@@ -99,7 +99,7 @@ public:
     // "2024-01-15 12:00:00 +01'00'" for people to read, with this sign between the parts of the day.
     static std::string Time2LocaleDateString(int64_t secondsSince1970, char separator = '-');
     static std::string NowPDF();
-    // Some writers give the zone's hour one digit: "+1'00'".
+    // Some writers give the zone's hour one digit, "+1'00'"; PDF 2.0 leaves the end out, "+01'00".
     static std::string Convert8824DoubleH(std::string_view date);
     // "2024-01-15T12:00:00+01:00", as XMP has it; empty for an invalid date.
     static std::string Convert8824to8601(std::string_view date);

@@ -89,7 +89,9 @@ std::string CPdfHelper::NowPDF() {
 
 std::string CPdfHelper::Convert8824DoubleH(std::string_view date) {
     std::string result(date);
-    if (date.size() == 22 && date[18] == '\'') result.insert(zoneHour.pos, 1, '0');
+    if (date.size() != 22) return result;
+    if (date[18] == '\'') result.insert(zoneHour.pos, 1, '0');
+    if (date[19] == '\'') result += '\'';
     return result;
 }
 

@@ -147,7 +147,7 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
         item->m_subFilter = subFilter;
         item->m_reason = entry(CPdf::REASON);
         item->m_location = entry(CPdf::LOCATION);
-        item->m_dateText = entry(CPdf::DATE);
+        item->m_dateText = text::fromBytes(CPdfHelper::Convert8824DoubleH(text::latin1(entry(CPdf::DATE))));
         item->m_signerContact = entry(CPdf::CONTACTINFO);
         item->m_signerName = entry(CPdf::NAME);
 

@@ -52,12 +52,13 @@ void CCertificateVerificationResult::describe(CReportElements& report) const {
                                           .code = m_code,
                                           .status = getResult(),
                                           .description = getDescription(),
-                                          .certificate = getCertificate()};
+                                          .certificate = getCertificate(),
+                                          .isSigned = false};
     report.open("signatures");
     element.describe(report, [&] {
         report.add("timestamp",
                    CVerificationResultSign::dateTime(m_certificate.getSignatureTime(), settings));
-        report.add("signer", "");
+        report.add("signer", m_certificate.getDisplayname());
         report.add("subject", m_certificate.getDisplayname());
         report.add("issuer", m_certificate.getIssuerCN());
         report.add("location", "");

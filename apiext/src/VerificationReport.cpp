@@ -82,10 +82,11 @@ wxString signingDate(const wxString& text, const CReportSettings* settings) {
     if (!seconds) return {};
     if (settings) return dateTime(fromSeconds(*seconds), settings);
     const auto digits = [&](size_t position, size_t count = 2) { return text.Mid(position, count); };
-    const bool hasZone = text.length() > 21;
+    const auto zone = [&](size_t position) {
+        return text.length() > position ? digits(position) : wxString("00");
+    };
     return digits(8) + "." + digits(6) + "." + digits(2, 4) + ", " + digits(10) + ":" + digits(12) + ":" +
-           digits(14) + " " + (hasZone && text[16] == '-' ? "-" : "+") +
-           (hasZone ? digits(17) : wxString("00")) + "'" + (hasZone ? digits(20) : wxString("00")) + "\"";
+           digits(14) + " " + (digits(16, 1) == "-" ? "-" : "+") + zone(17) + "'" + zone(20) + "\"";
 }
 
 }
@@ -139,7 +140,7 @@ void CVerificationResultBase::describeSummary(CReportElements& report) const {
     report.add("revocation", settings.hasVerificationObject(Settings::REVOCATION));
     report.add("trustedcerts", settings.hasVerificationObject(Settings::TRUSTED_CERTS));
     report.close();
-    report.add("validitymodel", settings.getVerificationModel() == Settings::SHELL ? "SHELL" : "CHAIN");
+    report.add("validitymodel", settings.getVerificationModel() == Settings::CHAIN_MODEL ? "CHAIN" : "SHELL");
     const wxString method = revocationMethod(settings);
     report.add("revocationcheckmethod", method);
     if (method == "URL") report.add("revocationurl", settings.getURL());

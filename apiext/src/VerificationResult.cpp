@@ -5,11 +5,21 @@
 #include "apiext/src/ErrorCodeResolver.h"
 #include "apiext/src/SignatureStatus.h"
 #include "apiext/src/Text.h"
+#include "platform/Log.h"
 
 namespace cordelapi::core {
 
+namespace {
+
+const platform::Logger logger("CordelAPIExt.CVerificationResultBase");
+
+}
+
 CVerificationResultBase::CVerificationResultBase(const CInputDescriptor& input)
-    : m_input(input), m_file(platform::fileFacts(text::path(input.getFilename()))) {}
+    : m_input(input), m_file(platform::fileFacts(text::path(input.getFilename()))) {
+    if (!m_file && !input.getFilename().empty())
+        logger.error("file not exists: ", text::path(input.getFilename()));
+}
 
 wxString CVerificationResultBase::getErrorMsg() const {
     if (!getErrorCodeResolver()) return {};

@@ -130,10 +130,12 @@ void CVerificationResultSign::describe(CReportElements& report, const std::funct
     report.open("details");
     own();
     addAlgorithms(report, signature, certificate, result);
-    report.comment(
-        "signature qualification level: NONE, AES, AESig-QC, AESeal-QC, QES, QESig, QESeal, AESeal");
-    report.add("qualification",
-               CCertRaw::getEUQualificationLevelDesc(signer ? signer->getEUQualificationLevel() : 0));
+    if (isSigned) {
+        report.comment(
+            "signature qualification level: NONE, AES, AESig-QC, AESeal-QC, QES, QESig, QESeal, AESeal");
+        report.add("qualification",
+                   CCertRaw::getEUQualificationLevelDesc(signer ? signer->getEUQualificationLevel() : 0));
+    }
     report.comment("certificate trust anchor: NONE, LOCAL, EUTL, AATL");
     report.add("trustanchor", CCertRaw::getCertChainTrustAnchorDesc(
                                   signer && status == CHECK_VALID ? signer->getCertChainTrustAnchor() : 0));

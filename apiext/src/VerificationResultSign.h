@@ -15,6 +15,7 @@ struct CVerificationResultSign {
     wxString description;
     const CCertRaw* certificate = nullptr;
     const CSignatureInfoItem* signature = nullptr;
+    bool isSigned = true;       // else a certificate by itself, which has no level of a signature
     bool isInDocument = false;  // the signature may cover less than the document
 
     // `own` adds what is known besides: times, names, places.

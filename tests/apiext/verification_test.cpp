@@ -539,8 +539,8 @@ TEST_F(Verification, ReportsWithAnyText) {
         cms("p256", {}, bytes);
         return lab::readFile(file("message"));
     };
-    const std::string pdf = lab::signedPdf(
-        "adbe.pkcs7.detached", "/Reason(Gr\xFCnde & <mehr>\x01)/M(D:20260615120000+02'00')", sign);
+    const std::string pdf = lab::signedPdf("adbe.pkcs7.detached",
+                                           "/Reason(Gr\xFCnde & <mehr>\x01)/M(D:20260615120000+02'00)", sign);
     const wxString name = write("Übersicht & <alt>.pdf", pdf);
     const auto document = m_provider.CheckEmbeddedSignatures(CInputDescriptor(name), all());
     EXPECT_THAT(

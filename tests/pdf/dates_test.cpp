@@ -32,6 +32,7 @@ TEST(PdfDates, WinterSummerAndOtherZones) {
 TEST(PdfDates, OtherForms) {
     EXPECT_TRUE(CPdfHelper::IsValidDateString(CPdfHelper::NowPDF()));
     EXPECT_EQ(CPdfHelper::Convert8824DoubleH("D:20240115120000+1'00'"), "D:20240115120000+01'00'");
+    EXPECT_EQ(CPdfHelper::Convert8824DoubleH("D:20240115120000+01'00"), "D:20240115120000+01'00'");
     EXPECT_EQ(CPdfHelper::Convert8824DoubleH("D:2024"), "D:2024");
     EXPECT_EQ(CPdfHelper::Convert8824to8601("D:20240115120000-05'00'"), "2024-01-15T12:00:00-05:00");
     EXPECT_EQ(CPdfHelper::Convert8824to8601("D:20240115110000Z"), "2024-01-15T12:00:00+01:00");
