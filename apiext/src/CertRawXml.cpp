@@ -182,10 +182,10 @@ void CCertRaw::describe(CReportElements& report, const CReportSettings* settings
 
 void CCertRaw::describeChain(CReportElements& report, const CReportSettings* settings,
                              const CTrustedCertList* list) const {
-    auto issuer = isSelfsigned() ? nullptr : GetCaCert(this, list);
+    auto issuer = GetCaCert(this, list);
     for (int left = longestChain; issuer && left > 0; --left) {
         issuer->describe(report, settings, false);
-        issuer = issuer->isSelfsigned() ? nullptr : GetCaCert(issuer.get(), list);
+        issuer = GetCaCert(issuer.get(), list);
     }
 }
 

@@ -167,6 +167,7 @@ TEST(CertRaw, AnAuthorityNamedLikeItsIssuerIsNoRoot) {
     std::filesystem::copy(lab::get().file("rogue/old.pem"), store / "ROOT/rogue.pem");
     EXPECT_EQ(uint32_t(cert.CheckChain(0, wxDateTime::Now())), 0u);
     EXPECT_EQ(cert.GetCertChain(false).size(), 2u);
+    EXPECT_EQ(cert.ChainToXML(1, nullptr, nullptr).Replace("</certificate>", ""), 2u);
     std::filesystem::remove(store / "ROOT/rogue.pem");
     std::filesystem::remove(store / "CA/rogue.pem");
 }
