@@ -4,11 +4,16 @@
 #include <initializer_list>
 #include <utility>
 
+#include "platform/Log.h"
+
 namespace cordelapi::core {
 
 namespace {
 
 using Descriptor = CAlgorithmDescriptor;
+
+const platform::Logger logger("CordelAPIExt.CAlgorithmSuitabilityParser");
+const char kindOfFile[] = "lgorithmSuitability file";  // spelt like this in the log
 
 // The number of a word, in any letter case; 0 for an unknown one.
 int numberOf(const wxString& word, std::initializer_list<std::pair<const char*, int>> words) {
@@ -36,7 +41,7 @@ wxDateTime endOf(const wxString& text) {
 bool CAlgorithmSuitabilityParser::read(const wxString& file, CAlgorithmSuitability* catalogue,
                                        wxString& message) {
     m_catalogue = catalogue;
-    message = readElements(file, "SecuritySuitabilityPolicy");
+    message = readElements(file, "SecuritySuitabilityPolicy", logger, kindOfFile);
     if (!message.empty()) return false;
     message = "AlgorithmSuitability parsing succeeded";
     catalogue->setPolicyname(m_name);

@@ -147,6 +147,7 @@ uint32_t CCertRaw::checkLists(int method, const RevocationCheck& check, CRevokat
 uint32_t CCertRaw::askResponder(const RevocationCheck& check, CRevokationCache& cache) {
     const wxString url = check.url.empty() ? GetOcspUri() : check.url;
     if (url.empty()) return Error::NO_OCSP_URL;
+    logger.debug("OcspURL: ", text::utf8(url));
     const auto issuer = GetCaCert(this);
     if (!issuer) return Error::CA_CERT_NOT_FOUND;
     Answer answer = cache.checkOCSP(url, *this, *issuer, m_signatureTime, check.proxy);

@@ -1,5 +1,6 @@
 #include "apiext/src/Certificate.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -29,7 +30,9 @@ CCertEntry readName(const char* bytes) {
     while (!text.empty()) {
         const size_t sign = text.find('=');
         const size_t next = sign == wxString::npos ? sign : text.find('=', sign + 1);
-        const size_t gap = next == wxString::npos ? next : text.find_last_of(separators, next - 1);
+        // A blank right before the "=" belongs to the key.
+        const size_t gap =
+            next == wxString::npos ? next : text.find_last_of(separators, std::max<size_t>(next, 2) - 2);
         const bool isLast = gap == wxString::npos || gap < sign;
         wxString pair = isLast ? text : text.Left(gap);
         text = isLast ? wxString() : text.Mid(gap + 1);

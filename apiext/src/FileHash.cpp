@@ -34,7 +34,7 @@ std::unique_ptr<IMessageDigest> makeDigest(int algorithm) {
 
 std::optional<std::vector<unsigned char>> CFileHash::getRawHash(const wxString& file, int algorithm) const {
     const std::string path = text::path(file);
-    logger.debug("entering CFileHash::getRawHash(file=", path, ", algo=", algorithm, ")");
+    logger.info("entering CFileHash::getRawHash(file=", path, ", algo=", algorithm, ")");
     const auto digest = makeDigest(algorithm);
     if (!digest) return std::nullopt;
     bool isEmpty = true;
@@ -51,7 +51,9 @@ std::optional<std::vector<unsigned char>> CFileHash::getRawHash(const wxString& 
 
 wxString CFileHash::getHashString(const wxString& file, int algorithm) const {
     const auto hash = getRawHash(file, algorithm);
-    return hash ? bin2Hex(hash->data(), int(hash->size())) : wxString();
+    const wxString hex = hash ? bin2Hex(hash->data(), int(hash->size())) : wxString();
+    if (hash) logger.debug("hash value = ", text::utf8(hex));
+    return hex;
 }
 
 wxString CFileHash::bin2Hex(const void* data, int count) const {

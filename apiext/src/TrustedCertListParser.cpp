@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "apiext/src/Base64Coder.h"
+#include "platform/Log.h"
 
 namespace cordelapi::core {
 
@@ -10,6 +11,8 @@ namespace {
 
 using List = CTrustedCertList;
 using Item = CTrustedCertListItem;
+
+const platform::Logger logger("CordelAPIExt.CTrustedCertListParser");
 
 bool isTrue(const wxString& text) {
     return text.IsSameAs("true", false) || text == "1";
@@ -63,7 +66,7 @@ void store(Target& target, const Field<Target, Value> (&fields)[count], const wx
 
 bool CTrustedCertListParser::read(const wxString& file, CTrustedCertList* list, wxString& message) {
     m_list = list;
-    message = readElements(file, "qestsl");
+    message = readElements(file, "qestsl", logger, "trusted certificates file");
     if (!message.empty()) return false;
     message = "Trusted certificate list parsing succeeded";
     return true;

@@ -12,6 +12,7 @@
 #include "apiext/src/Text.h"
 #include "apiext/src/TrustedCertList.h"
 #include "apiext/src/VerificationResult.h"
+#include "der/Asn1.h"
 #include "der/MessageDigest.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
@@ -59,7 +60,7 @@ bool isListed(const wxString& fingerprints, const CCertRaw& certificate) {
 CTrustedCertListValidator::CTrustedCertListValidator() = default;
 CTrustedCertListValidator::~CTrustedCertListValidator() = default;
 
-bool CTrustedCertListValidator::fail(Error code, const wxString& reason) {
+bool CTrustedCertListValidator::fail(Error code, const std::string& line, const wxString& reason) {
     const struct {
         Error code;
         CMsg::Id text;
@@ -72,7 +73,8 @@ bool CTrustedCertListValidator::fail(Error code, const wxString& reason) {
     m_errorCode = code;
     m_errorDescription = CMsg::getMsgText(text->text);
     m_errorDescription.Replace("%s", reason);
-    logger.error(text::utf8(m_errorDescription));
+    const bool isSignature = code == WRONG_SIGNATURE || code == WRONG_SIGNER;
+    logger.error(line, isSignature ? text::utf8(m_errorDescription) : std::string());
     return false;
 }
 
@@ -100,19 +102,21 @@ bool CTrustedCertListValidator::Validate(CTrustedCertList* list) {
 
 bool CTrustedCertListValidator::doCheckCount() {
     return !isCheckCertCount() || m_list->getInfoCertificates() == int(m_list->getTrustedCertCount()) ||
-           fail(WRONG_COUNT);
+           fail(WRONG_COUNT, "doCheckCount: inconsistent number of certificates CheckCount");
 }
 
 // The signature is one over the digest, so it says nothing about the entries without this check.
 bool CTrustedCertListValidator::doCheckDigest() {
     if (!isCheckDigest() && !isCheckSignature()) return true;
-    const auto digest = CTrustedCertList::getMessageDigest(m_list->getSignatureDigestAlgo());
-    if (!digest) return fail(OTHER);
+    const wxString algorithm = m_list->getSignatureDigestAlgo();
+    const auto digest = CTrustedCertList::getMessageDigest(algorithm);
+    if (!digest) return fail(OTHER, "doCheckDigest: invalid digest algorithm: " + text::utf8(algorithm));
     auto fields = m_list->getSignedContentList();
     if (fields.empty()) fields = {CTrustedCertList::HASH};
     // Nobody signs the names of the fields: the signed hashes could stand in another one, beside foreign
     // ones.
-    if (std::ranges::find(fields, CTrustedCertList::HASH) == fields.end()) return fail(WRONG_DIGEST);
+    if (std::ranges::find(fields, CTrustedCertList::HASH) == fields.end())
+        return fail(WRONG_DIGEST, "doCheckDigest: the signed digest doesn't cover the certificates");
     for (const CTrustedCertListItem& item : m_list->getTrustedCertList()) {
         for (const auto field : fields) {
             switch (field) {
@@ -131,7 +135,10 @@ bool CTrustedCertListValidator::doCheckDigest() {
             }
         }
     }
-    return digest->finish() == m_list->getSignatureDigestValue() || fail(WRONG_DIGEST);
+    const platform::Bytes calculated = digest->finish(), stated = m_list->getSignatureDigestValue();
+    return calculated == stated ||
+           fail(WRONG_DIGEST, "doCheckDigest: Invalid hash value: signed hash: " + CASN1::toHex(stated) +
+                                  " calculated hash: " + CASN1::toHex(calculated));
 }
 
 bool CTrustedCertListValidator::doCheckSignature() {
@@ -141,7 +148,7 @@ bool CTrustedCertListValidator::doCheckSignature() {
     if (!getSignatureProvider() || !folder ||
         !platform::writeFile(document, m_list->getSignatureDigestValue()) ||
         !platform::writeFile(signature, m_list->getSignaturePKCS7Data()))
-        return fail(OTHER);
+        return fail(OTHER, "doCheckSignature: other error");
 
     Settings settings;
     settings.setVerificationObject(Settings::INTEGRITY | Settings::TIME |
@@ -154,13 +161,14 @@ bool CTrustedCertListValidator::doCheckSignature() {
     settings.setSslCaPath(getSignatureProvider()->getCApath());
     m_result = getSignatureProvider()->CheckDetachedSignature(
         CInputDescriptor(text::fromBytes(document.native()), text::fromBytes(signature.native())), settings);
-    if (!m_result) return fail(OTHER);
+    if (!m_result) return fail(OTHER, "error on verify signature: verificationresult is null");
     if (m_result->getResult() != 0)
-        return fail(WRONG_SIGNATURE, wxString::Format("%s [0x%X]", m_result->getDescription(),
-                                                      unsigned(m_result->getErrorCode())));
+        return fail(
+            WRONG_SIGNATURE, "error on verify signature: ",
+            wxString::Format("%s [0x%X]", m_result->getDescription(), unsigned(m_result->getErrorCode())));
     logger.info("signer: ", text::utf8(getSignerInfo()));
     return !isCheckCertChain() || !isCheckSigner() || isValidSigner(m_result->getCertificate()) ||
-           fail(WRONG_SIGNER);
+           fail(WRONG_SIGNER, "error on verify signer: ");
 }
 
 bool CTrustedCertListValidator::isValidSigner(const CCertRaw* certificate) const {
@@ -175,7 +183,7 @@ void CTrustedCertListValidator::assingSignerInfos() {
     if (!signer) return;
     m_list->setSignerSubject(signer->getDisplayname());
     m_list->setSignerIssuer(signer->getIssuerCN());
-    m_list->setSigningTime(m_result->GetSigningTime());
+    if (const CPkcs7info* message = m_result->getPKCS7()) m_list->setSigningTime(message->getSigningTime());
     if (isAssingSignerCert()) m_list->setSignerCert(std::make_shared<CCertRaw>(*signer));
 }
 

@@ -3,6 +3,7 @@
 #include <wx/string.h>
 
 #include <memory>
+#include <string>
 
 #include "apiext/src/Setting.h"
 
@@ -61,7 +62,7 @@ private:
     bool doCheckSignature();
     bool isValidSigner(const CCertRaw* certificate) const;
     void assingSignerInfos();
-    bool fail(Error code, const wxString& reason = wxString());
+    bool fail(Error code, const std::string& line, const wxString& reason = wxString());  // line: of the log
 
     CTrustedCertList* m_list = nullptr;
     std::unique_ptr<CDetachedVerificationResult> m_result;

@@ -8,18 +8,13 @@
 
 namespace cordelapi::core {
 
-namespace {
-
-const platform::Logger logger("CordelAPIExt.CXMLElementReader");
-
-}
-
-wxString CXMLElementReader::readElements(const wxString& file, const wxString& root) {
+wxString CXMLElementReader::readElements(const wxString& file, const wxString& root,
+                                         const platform::Logger& logger, const char* kind) {
     const std::string path = text::path(file);
     if (!platform::fileFacts(path)) return "File does not exist";
     const auto document = LoadXmlFile(path);
     if (!document || document->GetRoot()->GetName() != root) {
-        logger.error(document ? "invalid root element in file: " : "error on load file: ", path);
+        logger.error(document ? "invalid root element in " : "error on load ", kind, ": ", path);
         return "XML parse error";
     }
     walk(document->GetRoot()->GetChildren());

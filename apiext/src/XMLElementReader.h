@@ -4,6 +4,10 @@
 
 class wxXmlNode;
 
+namespace platform {
+class Logger;
+}
+
 namespace cordelapi::core {
 
 // Goes through the elements of an XML file and reports each with its text. Unknown elements are for the
@@ -13,8 +17,9 @@ public:
     virtual ~CXMLElementReader() = default;
 
 protected:
-    // What is wrong with the file, empty when nothing is.
-    wxString readElements(const wxString& file, const wxString& root);
+    // What is wrong with the file, empty when nothing is. The log says it of "KIND: FILE".
+    wxString readElements(const wxString& file, const wxString& root, const platform::Logger& logger,
+                          const char* kind);
 
     virtual void startElement(const wxString& name) = 0;
     virtual void characters(const wxString& text) = 0;

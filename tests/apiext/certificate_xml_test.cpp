@@ -84,7 +84,7 @@ TEST(CertificateXml, BothFormsSayTheSame) {
 TEST(CertificateXml, TheOlderRecordReadsTexts) {
     const CCertificate::Texts texts{"CN=Boss, Dr. Eva, O=\"A & B\", C=DE",
                                     "Eva",
-                                    "CN=Ca",
+                                    "CN=Ca, O =Unknown",
                                     "2015.01.02 03:04:05",
                                     "2015.12.31 23:59:58",
                                     "AB",
@@ -93,6 +93,7 @@ TEST(CertificateXml, TheOlderRecordReadsTexts) {
     EXPECT_EQ(cert.getUser().getCommonName(), "Boss, Dr. Eva");
     EXPECT_EQ(cert.getUser().getOrganization(), "A & B");
     EXPECT_EQ(cert.getUser().getCountry(), "DE");
+    EXPECT_EQ(cert.getIssuer().getCommonName(), "Ca");
     EXPECT_TRUE(cert.isExpired() && cert.isSigningPermitted() && !cert.isValid());
     cert.setKeyusage(0xC0);
     EXPECT_EQ(cert.getKeyusage().size(), 2u);
