@@ -441,6 +441,8 @@ TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
             EXPECT_THAT(m_events.Take(),
                         Contains(CMsg::Format(11016, wxString((m_home / location).string()))));
         }
+        look("x", "D:\\scans\\B");  // told as it was written
+        EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(11016, wxString("D:\\scans\\B"))));
         EXPECT_TRUE(fs::exists(m_home / "in/C/5.pdf"));
         look("x", m_home / "in2");
         EXPECT_EQ(fs::exists(m_home / "in2/4.pdf"), rejectsBatch);

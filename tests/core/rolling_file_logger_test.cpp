@@ -149,6 +149,11 @@ TEST_F(RollingFileLogger, UndatedFileGetsItsDateWhenTheDayIsOver) {
     EXPECT_THAT(Text("QM-" + date + "-1.log"), HasSubstr("Message: yesterday"));
     EXPECT_THAT(Text("QM-current.log"), HasSubstr("Message: today"));
     EXPECT_EQ(Text("QM-" + date + ".log"), "old");
+
+    std::filesystem::remove(m_home / "log/QM-current.log");
+    GoTo(samoa);
+    Log(*logger, "although somebody took the file away");
+    EXPECT_THAT(Text("QM-current.log"), HasSubstr("Message: although"));
 }
 
 TEST_F(RollingFileLogger, UndatedFileOfAnEarlierRunIsArchivedAtStart) {

@@ -46,7 +46,7 @@ void CRollingFileLogger::Initialize(QuillmarkCore* core) {
     if (m_undated) {
         const auto facts = platform::fileFacts(FileFor("current"));
         const std::string lastDay = facts ? Day(facts->modified) : m_date;
-        if (lastDay != m_date && !Archive(lastDay, FreeArchiveFor(lastDay))) return;
+        if (lastDay != m_date) Archive(lastDay, FreeArchiveFor(lastDay));
     }
     Open();
 }
@@ -72,10 +72,10 @@ CRollingFileLogger::Path CRollingFileLogger::FreeArchiveFor(const std::string& d
     return FileFor(date, index);
 }
 
-bool CRollingFileLogger::Archive(const std::string& date, const Path& archive) {
-    if (platform::moveNoReplace(FileFor("current"), archive)) return true;
-    logger.error("cannot archive the log file of ", date, " as ", archive.string());
-    return false;
+// Where that fails, the file is continued.
+void CRollingFileLogger::Archive(const std::string& date, const Path& archive) {
+    if (!platform::moveNoReplace(FileFor("current"), archive))
+        logger.error("cannot archive the log file of ", date, " as ", archive.string());
 }
 
 void CRollingFileLogger::ChangeDay(const std::string& today) {
@@ -84,7 +84,8 @@ void CRollingFileLogger::ChangeDay(const std::string& today) {
     m_file << "\n---- Switching logfile, " << (m_undated ? "renaming logfile to " : "next message on ")
            << next.string() << " ----\n\n";
     m_file.close();
-    if (!m_undated || Archive(yesterday, next)) Open();
+    if (m_undated) Archive(yesterday, next);
+    Open();
 }
 
 void CRollingFileLogger::Open() {

@@ -21,7 +21,7 @@ private:
 
     Path FileFor(const std::string& date, int index = 0) const;
     Path FreeArchiveFor(const std::string& date) const;
-    bool Archive(const std::string& date, const Path& archive);
+    void Archive(const std::string& date, const Path& archive);
     void ChangeDay(const std::string& today);
     void Open();
     void RemoveOldFiles();

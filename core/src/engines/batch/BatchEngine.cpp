@@ -60,6 +60,23 @@ int CBatchEngine::Initialize(QuillmarkCore* core) {
     return EngineMisconfigured;
 }
 
+void CBatchEngine::TakeFolders(Settings& settings, const CKofaxEngineDescriptor& from) {
+    const auto take = [&](const wxString& folder, unsigned complaint, bool isNeeded = true) {
+        const Path path = filing::FolderOf(folder);
+        if (isNeeded) settings.folders.emplace_back(path, complaint);
+        return path;
+    };
+    settings.indexInput = take(from.GetIdxSrcDir(), 10189);
+    take(from.GetIdxSpoolDir(), 10193);
+    settings.indexError = take(from.GetIdxErrDir(), 10186);
+    settings.indexOutput = take(from.GetIdxOutDir(), 10192);
+    take(from.GetIdxBkupDir(), 10188, from.IsBackupIndex());
+    settings.input = take(from.GetDocSrcDir(), 10185);
+    settings.error = take(from.GetDocErrDir(), 10183);
+    settings.output = take(from.GetDocOutDir(), 10184);
+    settings.backup = take(from.GetDocBkupDir(), 10182, from.IsBackupEnabled());
+}
+
 bool CBatchEngine::HasFolders(bool tell) {
     bool found = true;
     for (const auto& [folder, complaint] : m_kind.folders) {

@@ -12,6 +12,8 @@
 #include "platform/SourceFile.h"
 #include "platform/Worker.h"
 
+class CKofaxEngineDescriptor;
+
 // Signs the batches of capture systems: all documents of a batch, or none. They wait signed beside their
 // places until the whole batch is; then documents and index file move on together, to the output folders or
 // to the error folders. A batch that is interrupted stays as it was.
@@ -73,6 +75,8 @@ protected:
         settings.sampling.probability = from.GetProbability();
         if (from.IsOpenDocuments()) settings.sampling.types = &from;
     }
+    // Those of Kofax Capture, which are the same for each kind of its index files.
+    static void TakeFolders(Settings& settings, const CKofaxEngineDescriptor& from);
 
     virtual Settings Configure(Quillmark::Configuration::CConfiguration& config) = 0;
     // Before the index files are looked at.

@@ -9,7 +9,16 @@
 #include "core/src/util/ReviewProgram.h"
 
 namespace text = cordelapi::text;
-using filing::FolderOf;
+
+int CCaptureXmlEngine::Initialize(QuillmarkCore* core) {
+    const int result = CBatchEngine::Initialize(core);
+    if (result == EngineSuccess && WantsReviewProgram()) {
+        const bool isInstalled = GetSettings().sampling.pdfViewer == CKofaxXmlEngineDescriptor::QM_PDF_PANE;
+        core->LogEvent(isInstalled ? event::Info : event::Warning, event::XmlCapture,
+                       CMsg::Text(isInstalled ? 10561 : 10560));
+    }
+    return result;
+}
 
 wxString CCaptureXmlEngine::GetEngineName() {
     return CMsg::Text(11028);
@@ -21,19 +30,7 @@ CBatchEngine::Settings CCaptureXmlEngine::Configure(Quillmark::Configuration::CC
     Settings settings;
     TakeCommon(settings, *m_settings);
     settings.module = event::XmlCapture;
-    settings.indexInput = FolderOf(from.GetIdxSrcDir());
-    settings.indexOutput = FolderOf(from.GetIdxOutDir());
-    settings.indexError = FolderOf(from.GetIdxErrDir());
-    settings.input = FolderOf(from.GetDocSrcDir());
-    settings.output = FolderOf(from.GetDocOutDir());
-    settings.error = FolderOf(from.GetDocErrDir());
-    settings.backup = FolderOf(from.GetDocBkupDir());
-    settings.folders = {{settings.indexInput, 10189}, {FolderOf(from.GetIdxSpoolDir()), 10193},
-                        {settings.indexError, 10186}, {settings.indexOutput, 10192},
-                        {settings.input, 10185},      {settings.error, 10183},
-                        {settings.output, 10184}};
-    if (from.IsBackupIndex()) settings.folders.emplace_back(FolderOf(from.GetIdxBkupDir()), 10188);
-    if (from.IsBackupEnabled()) settings.folders.emplace_back(settings.backup, 10182);
+    TakeFolders(settings, from);
     settings.pause = std::chrono::seconds(from.GetIdxPriority());
     settings.backsUpIndex = settings.hasCompanions = true;
     settings.deletesStoredIndex = from.IsRemoveIdxFilesBySuccess();
@@ -45,19 +42,15 @@ CBatchEngine::Settings CCaptureXmlEngine::Configure(Quillmark::Configuration::CC
     settings.sampling.last = from.IsReviewLastDocEnabled();
     settings.sampling.atLeastOne = from.IsCheckEveryBatch();
     settings.sampling.beforeSigning = from.IsReviewBeforeSign();
-    settings.sampling.pdfViewer = PdfViewer();
+    if (from.IsUseInternalPdfPane()) settings.sampling.pdfViewer = from.GetInternalPdfPaneType();
+    if (WantsReviewProgram() && !IsReviewProgramInstalled())
+        settings.sampling.pdfViewer = CKofaxXmlEngineDescriptor::ADOBE_READER;
     return settings;
 }
 
-std::optional<int> CCaptureXmlEngine::PdfViewer() {
-    if (!m_settings->IsUseInternalPdfPane()) return std::nullopt;
-    if (!m_settings->IsReviewEnabled() ||
-        m_settings->GetInternalPdfPaneType() != CKofaxXmlEngineDescriptor::QM_PDF_PANE)
-        return m_settings->GetInternalPdfPaneType();
-    const bool isInstalled = IsReviewProgramInstalled();
-    GetCore()->LogEvent(isInstalled ? event::Info : event::Warning, event::XmlCapture,
-                        CMsg::Text(isInstalled ? 10561 : 10560));
-    return isInstalled ? CKofaxXmlEngineDescriptor::QM_PDF_PANE : CKofaxXmlEngineDescriptor::ADOBE_READER;
+bool CCaptureXmlEngine::WantsReviewProgram() const {
+    return m_settings->IsReviewEnabled() && m_settings->IsUseInternalPdfPane() &&
+           m_settings->GetInternalPdfPaneType() == CKofaxXmlEngineDescriptor::QM_PDF_PANE;
 }
 
 CBatchEngine::Index CCaptureXmlEngine::Read(const platform::SourceFile& index, Batch& batch) {

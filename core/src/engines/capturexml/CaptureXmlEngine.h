@@ -8,12 +8,13 @@ class CKofaxXmlEngineDescriptor;
 class CCaptureXmlEngine : public CBatchEngine {
 public:
     ~CCaptureXmlEngine() override { EndWork(); }
+    int Initialize(QuillmarkCore* core) override;
     wxString GetEngineName() override;
 
 private:
     Settings Configure(Quillmark::Configuration::CConfiguration& config) override;
     Index Read(const platform::SourceFile& index, Batch& batch) override;
-    std::optional<int> PdfViewer();
+    bool WantsReviewProgram() const;  // for PDF documents, instead of the usual viewer
 
     CKofaxXmlEngineDescriptor* m_settings = nullptr;  // part of the base's configuration
 };

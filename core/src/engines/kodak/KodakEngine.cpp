@@ -82,8 +82,7 @@ CBatchEngine::Index CKodakEngine::Read(const platform::SourceFile& index, Batch&
     batch.name = text::fromBytes(name);
     batch.operatorName = text::fromBytes(user);
     if (location.empty()) return Index::Nothing;
-    location = platform::withSlashes(location);
-    const auto folder = NamedFiles(GetSettings().input).Find(location);
+    const auto folder = NamedFiles(GetSettings().input).Find(platform::withSlashes(location));
     if (!folder) return ReadElsewhere(index, location, batch);
     AddDocuments(batch, *folder);
     return batch.documents.empty() ? Index::Nothing : Index::Whole;
@@ -94,7 +93,7 @@ CBatchEngine::Index CKodakEngine::Read(const platform::SourceFile& index, Batch&
 CBatchEngine::Index CKodakEngine::ReadElsewhere(const platform::SourceFile& index,
                                                 const std::string& location, Batch& batch) {
     std::error_code error;
-    const Path folder = std::filesystem::canonical(location, error);
+    const Path folder = std::filesystem::canonical(platform::withSlashes(location), error);
     const auto facts = platform::fileFacts(folder);
     const bool holdsInput =
         platform::isBelow(folder, std::filesystem::canonical(GetSettings().input, error)) ||

@@ -47,24 +47,12 @@ wxString CKofaxEngine::GetEngineName() {
 CBatchEngine::Settings CKofaxEngine::Configure(Quillmark::Configuration::CConfiguration& config) {
     m_settings = config.GetKofaxEngineDescriptor();
     const auto& from = *m_settings;
-    m_indexes = FolderOf(from.GetIdxSrcDir());
     Settings settings;
     TakeCommon(settings, *m_settings);
     settings.module = event::Kofax;
     settings.indexExtension = ".txt";
-    settings.indexInput = FolderOf(from.GetIdxSpoolDir());
-    settings.indexOutput = FolderOf(from.GetIdxOutDir());
-    settings.indexError = FolderOf(from.GetIdxErrDir());
-    settings.input = FolderOf(from.GetDocSrcDir());
-    settings.output = FolderOf(from.GetDocOutDir());
-    settings.error = FolderOf(from.GetDocErrDir());
-    settings.backup = FolderOf(from.GetDocBkupDir());
-    settings.folders = {{m_indexes, 10189},           {settings.indexInput, 10193},
-                        {settings.indexError, 10186}, {settings.indexOutput, 10192},
-                        {settings.input, 10185},      {settings.error, 10183},
-                        {settings.output, 10184}};
-    if (from.IsBackupIndex()) settings.folders.emplace_back(FolderOf(from.GetIdxBkupDir()), 10188);
-    if (from.IsBackupEnabled()) settings.folders.emplace_back(settings.backup, 10182);
+    TakeFolders(settings, from);
+    m_indexes = std::exchange(settings.indexInput, FolderOf(from.GetIdxSpoolDir()));
     settings.pause = std::chrono::seconds(from.GetDocPriority());
     settings.sampling.atLeastOne = from.IsCheckEveryBatch();
     settings.sampling.refusalStopsServer = true;
