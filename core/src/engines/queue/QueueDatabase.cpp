@@ -27,6 +27,43 @@ wxString WithoutQuotes(wxString message) {
     return message.Trim().Left(longestMessage);
 }
 
+CRemoteSignTaskDescriptor RemotePartOf(const soci::row& row) {
+    CRemoteSignTaskDescriptor remote;
+    remote.login = Text(row, "remotesignlogin");
+    remote.email = Text(row, "remotesignemail");
+    if (remote.login.empty()) remote.login = remote.email;
+    remote.passwordData = Text(row, "remotesignpwdata");
+    remote.passwordSalt = Text(row, "remotesignpwsalt");
+    remote.tan = Text(row, "remotesigntan");
+    remote.tanSalt = Text(row, "remotesigntansalt");
+    remote.processId = Text(row, "remotesignprocessid");
+    remote.processMode = int(Integer(row, "remotesignprocessmode", -1));
+    remote.userSessionSalt = Text(row, "remotesignusersessionsalt");
+    remote.userSessionContent = Text(row, "remotesignusersessioncontent");
+    return remote;
+}
+
+// When its server has ended, a remote signature goes on where that one began.
+int StatusBefore(const QueueTask& task) {
+    return !task.IsTaken()                  ? task.status
+           : !task.remote.tan.empty()       ? QueueTask::TanReceived
+           : !task.remote.processId.empty() ? QueueTask::SignatureAwaited
+                                            : QueueTask::Ready;
+}
+
+int StepAfter(int status) {
+    switch (status) {
+        case QueueTask::TanReceived:
+            return CRemoteSignTaskDescriptor::TAN_RECIEVED;
+        case QueueTask::SignatureAwaited:
+            return CRemoteSignTaskDescriptor::WAITING_SIGN;
+        case QueueTask::NewTanWanted:
+            return CRemoteSignTaskDescriptor::REQUEST_TAN;
+        default:
+            return CRemoteSignTaskDescriptor::PROCESS_SIGN;
+    }
+}
+
 }
 
 QueueDatabase::QueueDatabase(const CSOAPNodeDescriptor& settings, bool remote)
@@ -145,19 +182,9 @@ std::vector<QueueTask> QueueDatabase::Select(const std::string& order, int statu
             task.isBatch = Integer(row, "batchsigning") != 0;
             task.batchToken = Text(row, "batchtoken");
         }
-        if (!m_remote) return;
-        CRemoteSignTaskDescriptor& remote = task.remote;
-        remote.login = Text(row, "remotesignlogin");
-        remote.email = Text(row, "remotesignemail");
-        if (remote.login.empty()) remote.login = remote.email;
-        remote.passwordData = Text(row, "remotesignpwdata");
-        remote.passwordSalt = Text(row, "remotesignpwsalt");
-        remote.tan = Text(row, "remotesigntan");
-        remote.tanSalt = Text(row, "remotesigntansalt");
-        remote.processId = Text(row, "remotesignprocessid");
-        remote.processMode = int(Integer(row, "remotesignprocessmode", -1));
-        remote.userSessionSalt = Text(row, "remotesignusersessionsalt");
-        remote.userSessionContent = Text(row, "remotesignusersessioncontent");
+        if (m_remote) task.remote = RemotePartOf(row);
+        task.statusBefore = StatusBefore(task);
+        task.remote.step = StepAfter(task.statusBefore);
     });
     return tasks;
 }

@@ -29,6 +29,7 @@ struct QueueTask {
 
     long long id = -1;
     int status = -1;
+    int statusBefore = -1;  // it was taken by a server; else the same
     wxString token;
     wxString localFilename;  // in the spool folder
     wxString filename;       // for people
@@ -37,6 +38,8 @@ struct QueueTask {
     bool isBatch = false;
     wxString batchToken;
     CRemoteSignTaskDescriptor remote;
+
+    bool IsTaken() const { return status == Claimed || status == InWork; }
 };
 
 // The tables that a front end and its signing servers share: `dbinfo` with the version of their schema,

@@ -25,7 +25,7 @@ public:
     // Tasks to be signed now, and among them those of servers that were killed.
     std::vector<QueueTask> NextTasks(int limit);
     // False: it was left to another server, or to a later pass.
-    bool SignDocument(const QueueTask& task);
+    bool SignDocument(QueueTask row);
     void UpdateEngineLastRunTimeIfDue();
     // The queue can't be worked on any more.
     int Abort(const wxString& reason);
@@ -41,11 +41,22 @@ private:
     bool DeleteSignCertFile();
 
     std::vector<QueueTask> AbandonedTasks();
+    // False: another server has it.
+    bool Take(QueueTask& row, TaskClaim& claim);
     bool ReadAgain(QueueTask& abandoned);  // false: it's no longer in that state
     void Tidy();
     std::optional<CTaskDescriptor> BuildTask(const QueueTask& task) const;
 
     // Where a remote service signs.
+    // Beyond the first: the signer has answered, or may have.
+    std::vector<QueueTask> NextRemoteSteps(int limit);
+    std::vector<QueueTask> AwaitedSignatures(int limit);
+    void SignRemotely(QueueTask row, CTaskDescriptor& task, Document& document);
+    void EndStep(const wxString& file, SignResultDescriptor& result);
+    // Answers the new status.
+    int ReportStep(const QueueTask& row, const SignResultDescriptor& result);
+
+    // Batches: the row of the head goes through the steps, for documents with rows of their own.
     struct BatchItem {
         long long id;
         TaskClaim claim;
@@ -54,14 +65,11 @@ private:
         int errorCode = 0;
         wxString message{};
     };
-    // Beyond the first: the signer has answered, or may have.
-    std::vector<QueueTask> NextRemoteSteps(int limit);
-    void SignRemotely(const QueueTask& row, CTaskDescriptor& task, Document& document);
-    std::vector<BatchItem> ItemsOf(const QueueTask& head, bool isFirst);
-    void SignBatch(const QueueTask& row, Document& document);
-    void EndStep(const wxString& file, SignResultDescriptor& result);
-    // Answers the new status.
-    int ReportStep(long long task, const CRemoteSignTaskDescriptor& step, const SignResultDescriptor& result);
+    void SignBatch(const QueueTask& head, Document& document);
+    std::vector<BatchItem> ItemsOf(const QueueTask& head);
+    void SignItems(const QueueTask& head, std::vector<BatchItem>& items, SignResultDescriptor& result);
+    void ReportBatch(const QueueTask& head, std::vector<BatchItem>& items,
+                     const SignResultDescriptor& result);
 
     CSOAPNodeDescriptor* m_settings = nullptr;  // part of the base's configuration
     std::unique_ptr<QueueDatabase> m_database;

@@ -15,20 +15,6 @@ namespace {
 // How long nothing that waits is asked for when the service can't be reached.
 constexpr std::chrono::seconds pauseWithoutService{30};
 
-// What the front end, or an earlier step, has put into the row.
-int StatusBefore(int step) {
-    switch (step) {
-        case Step::TAN_RECIEVED:
-            return QueueTask::TanReceived;
-        case Step::WAITING_SIGN:
-            return QueueTask::SignatureAwaited;
-        case Step::REQUEST_TAN:
-            return QueueTask::NewTanWanted;
-        default:
-            return QueueTask::Ready;
-    }
-}
-
 struct Next {
     int status;
     unsigned event;
@@ -46,7 +32,7 @@ Next NextOf(int remoteState) {
     }
 }
 
-int BatchItemStatus(int headStatus) {
+QueueTask::Status BatchItemStatus(int headStatus) {
     switch (headStatus) {
         case QueueTask::Processed:
             return QueueTask::BatchProcessed;
@@ -62,47 +48,56 @@ int BatchItemStatus(int headStatus) {
 std::vector<QueueTask> CSOAPEngine::NextRemoteSteps(int limit) {
     std::vector<QueueTask> tasks;
     if (!IsRemoteSigning() || IsRemoteSignSynchronRequest() || Clock::now() < m_serviceBack) return tasks;
-    const auto take = [&](int step, int rows) {
-        std::vector<QueueTask> found = m_database->SelectTasks(StatusBefore(step), rows);
-        for (QueueTask& task : found) task.remote.step = step;
-        return found;
-    };
     const auto add = [&](std::vector<QueueTask> found) {
         std::ranges::move(found, std::back_inserter(tasks));
     };
     const bool hasTan = NeedsTANTransmission();
-    if (hasTan) add(take(Step::REQUEST_TAN, limit));
-    // Signers take their time, so these are looked at in every second pass, and in turn: the newest may stay
-    // for long.
-    if (!hasTan || std::exchange(m_asksForSignatures, !m_asksForSignatures)) {
-        std::vector<QueueTask> waiting = take(Step::WAITING_SIGN, 0);
-        std::ranges::rotate(waiting, std::ranges::find_if(waiting, [this](const QueueTask& task) {
-                                return task.id < m_lastAskedFor;
-                            }));
-        if (waiting.size() > size_t(limit)) waiting.resize(size_t(limit));
-        if (!waiting.empty()) m_lastAskedFor = waiting.back().id;
-        add(std::move(waiting));
-    }
-    if (hasTan) add(take(Step::TAN_RECIEVED, limit));
+    if (hasTan) add(m_database->SelectTasks(QueueTask::NewTanWanted, limit));
+    // Signers take their time, so these are looked at in every second pass.
+    if (!hasTan || std::exchange(m_asksForSignatures, !m_asksForSignatures)) add(AwaitedSignatures(limit));
+    if (hasTan) add(m_database->SelectTasks(QueueTask::TanReceived, limit));
     return tasks;
 }
 
-void CSOAPEngine::SignRemotely(const QueueTask& row, CTaskDescriptor& task, Document& document) {
-    Step step = row.remote;
+// In turn, since the newest may stay for long.
+std::vector<QueueTask> CSOAPEngine::AwaitedSignatures(int limit) {
+    std::vector<QueueTask> waiting = m_database->SelectTasks(QueueTask::SignatureAwaited);
+    std::ranges::rotate(waiting, std::ranges::find_if(waiting, [this](const QueueTask& task) {
+                            return task.id < m_lastAskedFor;
+                        }));
+    if (waiting.size() > size_t(limit)) waiting.resize(size_t(limit));
+    if (!waiting.empty()) m_lastAskedFor = waiting.back().id;
+    return waiting;
+}
+
+void CSOAPEngine::SignRemotely(QueueTask row, CTaskDescriptor& task, Document& document) {
     if (document.claim.HasSigned(task.document.getSourcePath())) {
         document.result.result = Signed;
         EndRemoteDialogue(task);
     } else {
         task.beforePlaced = [&claim = document.claim](const platform::Path& copy) { claim.Announce(copy); };
-        SignRemote(&task, &step, &document.result);
+        SignRemote(&task, &row.remote, &document.result);
         EndStep(task.document.getSourcefile(), document.result);
     }
-    document.report = [this, id = row.id, step](const SignResultDescriptor& result) {
-        m_database->Together([&] { ReportStep(id, step, result); });
+    document.report = [this, row = std::move(row)](const SignResultDescriptor& result) {
+        m_database->Together([&] { ReportStep(row, result); });
     };
 }
 
-std::vector<CSOAPEngine::BatchItem> CSOAPEngine::ItemsOf(const QueueTask& head, bool isFirst) {
+void CSOAPEngine::SignBatch(const QueueTask& head, Document& document) {
+    // Shared, since a claim can't be copied with the report.
+    const auto items = std::make_shared<std::vector<BatchItem>>(ItemsOf(head));
+    GetCore()->LogEvent(event::Success, event::Signature, head.localFilename,
+                        CMsg::Format(10414, head.filename, int(head.id)));
+    SignItems(head, *items, document.result);
+    EndStep(head.localFilename, document.result);
+    document.report = [this, head, items](const SignResultDescriptor& result) {
+        ReportBatch(head, *items, result);
+    };
+}
+
+std::vector<CSOAPEngine::BatchItem> CSOAPEngine::ItemsOf(const QueueTask& head) {
+    const bool isFirst = head.remote.step == Step::PROCESS_SIGN;
     std::vector<BatchItem> items;
     for (const QueueTask& row :
          m_database->SelectBatchItems(isFirst ? QueueTask::BatchReady : QueueTask::BatchWaiting)) {
@@ -118,37 +113,34 @@ std::vector<CSOAPEngine::BatchItem> CSOAPEngine::ItemsOf(const QueueTask& head, 
     return items;
 }
 
-void CSOAPEngine::SignBatch(const QueueTask& row, Document& document) {
+// A server may have been killed when some were signed already.
+void CSOAPEngine::SignItems(const QueueTask& head, std::vector<BatchItem>& items,
+                            SignResultDescriptor& result) {
     CRemoteSignBatch batch;
-    batch.inputFilename = row.localFilename;
-    batch.outputFilename = row.filename;
-    batch.task = BuildTask(row).value_or(CTaskDescriptor());
-    batch.task.token = row.token;
-    batch.remoteTask = row.remote;
+    batch.inputFilename = head.localFilename;
+    batch.outputFilename = head.filename;
+    batch.task = BuildTask(head).value_or(CTaskDescriptor());
+    batch.task.token = head.token;
+    batch.remoteTask = head.remote;
 
-    const bool isFirst = row.remote.step == Step::PROCESS_SIGN;
-    // Shared, since a claim can't be copied with the report.
-    const auto items = std::make_shared<std::vector<BatchItem>>(ItemsOf(row, isFirst));
-    GetCore()->LogEvent(event::Success, event::Signature, row.localFilename,
-                        CMsg::Format(10414, row.filename, int(row.id)));
-    // A server may have been killed when some were signed. The service answers for all documents of the first
-    // step, in their order, so later steps name them all.
-    const bool allSigned = std::ranges::all_of(*items, &BatchItem::isSigned);
+    // After the first step the service answers for all of its documents, in their order.
+    const bool isFirst = head.remote.step == Step::PROCESS_SIGN;
+    const bool allSigned = std::ranges::all_of(items, &BatchItem::isSigned);
     std::vector<BatchItem*> asked;
-    for (BatchItem& item : *items) {
+    for (BatchItem& item : items) {
         if (allSigned || (isFirst && item.isSigned)) {
             EndRemoteDialogue(item.task);
             continue;
         }
         asked.push_back(&item);
-        CTaskDescriptor& task = batch.items.emplace_back().task;
-        task = item.task;
-        task.beforePlaced = [&item](const platform::Path& copy) { item.claim.Announce(copy); };
+        item.task.beforePlaced = [&item](const platform::Path& copy) { item.claim.Announce(copy); };
+        batch.items.emplace_back().task = item.task;
     }
-    if (asked.empty() && !items->empty())
-        document.result.result = Signed;
-    else
-        SignRemoteBatch(&batch, &document.result);
+    if (allSigned && !items.empty()) {
+        result.result = Signed;
+        return;
+    }
+    SignRemoteBatch(&batch, &result);
     for (size_t i = 0; i < asked.size(); ++i) {
         if (asked[i]->isSigned) continue;
         const CRemoteSignBatchItem& outcome = batch.items[i];
@@ -156,21 +148,22 @@ void CSOAPEngine::SignBatch(const QueueTask& row, Document& document) {
         asked[i]->errorCode = outcome.errorCode;
         asked[i]->message = outcome.errorDescr;
     }
-    EndStep(row.localFilename, document.result);
-    document.report = [this, id = row.id, step = row.remote, items](const SignResultDescriptor& result) {
-        const bool isDone = result.result != LeftInPlace;
-        m_database->Together([&] {
-            const int status = ReportStep(id, step, result);
-            if (!isDone) return;
-            for (const BatchItem& item : *items)
-                m_database->UpdateDocumentStatus(item.id,
-                                                 item.isSigned    ? int(QueueTask::BatchProcessed)
-                                                 : item.errorCode ? int(QueueTask::BatchFailed)
-                                                                  : BatchItemStatus(status),
-                                                 item.errorCode, item.message);
-        });
-        for (BatchItem& item : *items) isDone ? item.claim.End() : item.claim.GiveBack();
-    };
+}
+
+void CSOAPEngine::ReportBatch(const QueueTask& head, std::vector<BatchItem>& items,
+                              const SignResultDescriptor& result) {
+    const bool isDone = result.result != LeftInPlace;
+    m_database->Together([&] {
+        const int headStatus = ReportStep(head, result);
+        if (!isDone) return;
+        for (const BatchItem& item : items)
+            m_database->UpdateDocumentStatus(item.id,
+                                             item.isSigned    ? QueueTask::BatchProcessed
+                                             : item.errorCode ? QueueTask::BatchFailed
+                                                              : BatchItemStatus(headStatus),
+                                             item.errorCode, item.message);
+    });
+    for (BatchItem& item : items) isDone ? item.claim.End() : item.claim.GiveBack();
 }
 
 void CSOAPEngine::EndStep(const wxString& file, SignResultDescriptor& result) {
@@ -184,16 +177,16 @@ void CSOAPEngine::EndStep(const wxString& file, SignResultDescriptor& result) {
     }
 }
 
-int CSOAPEngine::ReportStep(long long task, const Step& step, const SignResultDescriptor& result) {
+int CSOAPEngine::ReportStep(const QueueTask& row, const SignResultDescriptor& result) {
     if (result.result == LeftInPlace) {
-        m_database->UpdateDocumentStatus(task, StatusBefore(step.step));
-        return StatusBefore(step.step);
+        m_database->UpdateDocumentStatus(row.id, row.statusBefore);
+        return row.statusBefore;
     }
     const int status = IsSigned(result) ? NextOf(result.remoteState).status : int(QueueTask::Failed);
     if (status == QueueTask::Processed || status == QueueTask::Failed)
-        m_database->UpdateDocumentStatus(task, status, result.errorCode, result.message);
+        m_database->UpdateDocumentStatus(row.id, status, result.errorCode, result.message);
     else
-        m_database->UpdateDocuStatusSetProcess(task, status, step, result);
-    if (status != QueueTask::TanNeeded) m_database->UpdateDocuClearTAN(task);
+        m_database->UpdateDocuStatusSetProcess(row.id, status, row.remote, result);
+    if (status != QueueTask::TanNeeded) m_database->UpdateDocuClearTAN(row.id);
     return status;
 }

@@ -31,13 +31,6 @@ wxString Companion(const Path& spool, const wxString& name) {
     return file && platform::fileFacts(*file) ? TextOf(*file) : wxString();
 }
 
-// The step that a remote signature had reached when its server ended.
-int StepOf(const CRemoteSignTaskDescriptor& remote) {
-    return !remote.tan.empty()         ? CRemoteSignTaskDescriptor::TAN_RECIEVED
-           : !remote.processId.empty() ? CRemoteSignTaskDescriptor::WAITING_SIGN
-                                       : CRemoteSignTaskDescriptor::PROCESS_SIGN;
-}
-
 }
 
 std::vector<QueueTask> CSOAPEngine::NextTasks(int limit) {
@@ -80,9 +73,7 @@ std::vector<QueueTask> CSOAPEngine::AbandonedTasks() {
                 const auto since = m_unclaimed[task.id] = known == before.end() ? now : known->second;
                 abandoned = now >= since + secondsUntilAbandoned * CSOAPEngineWorker::second;
             }
-            if (!abandoned) continue;
-            task.remote.step = StepOf(task.remote);
-            tasks.push_back(std::move(task));
+            if (abandoned) tasks.push_back(std::move(task));
         }
     return tasks;
 }
@@ -92,25 +83,18 @@ bool CSOAPEngine::ReadAgain(QueueTask& abandoned) {
     for (QueueTask& task : m_database->SelectTasks(abandoned.status)) {
         if (task.id != abandoned.id) continue;
         abandoned = std::move(task);
-        abandoned.remote.step = StepOf(abandoned.remote);
         return true;
     }
     return false;
 }
 
-bool CSOAPEngine::SignDocument(const QueueTask& read) {
-    QueueTask row = read;
-    Document document{row.id, TaskClaim(m_spool, row.id)};
-    if (!document.claim) return false;
+bool CSOAPEngine::Take(QueueTask& row, TaskClaim& claim) {
+    if (!claim) return false;
     try {
-        const bool isAbandoned = row.status == QueueTask::Claimed || row.status == QueueTask::InWork;
-        if (isAbandoned && !ReadAgain(row)) {
-            document.claim.GiveBack();
-            return false;
-        }
-        if (m_settings->IsMultiEngineModus() && !m_database->UpdateDocumentStatusSave(row)) {
+        if ((row.IsTaken() && !ReadAgain(row)) ||
+            (m_settings->IsMultiEngineModus() && !m_database->UpdateDocumentStatusSave(row))) {
             logger.debug("another server has taken task ", row.id);
-            document.claim.GiveBack();
+            claim.GiveBack();
             return false;
         }
     } catch (const std::exception& error) {
@@ -118,17 +102,23 @@ bool CSOAPEngine::SignDocument(const QueueTask& read) {
         logger.error("task ", row.id, " could not be claimed: ", database::ErrorText(error));
         return false;
     }
+    try {
+        m_database->UpdateDocumentStatus(row.id, QueueTask::InWork);
+    } catch (const std::exception& error) {
+        logger.error("task ", row.id, " is not shown as in work: ", database::ErrorText(error));
+    }
+    return true;
+}
+
+bool CSOAPEngine::SignDocument(QueueTask row) {
+    Document document{row.id, TaskClaim(m_spool, row.id)};
+    if (!Take(row, document.claim)) return false;
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
         const int status = result.result == LeftInPlace ? QueueTask::Ready
                            : IsSigned(result)           ? QueueTask::Processed
                                                         : QueueTask::Failed;
         m_database->UpdateDocumentStatus(id, status, result.errorCode, result.message);
     };
-    try {
-        m_database->UpdateDocumentStatus(row.id, QueueTask::InWork);
-    } catch (const std::exception& error) {
-        logger.error("task ", row.id, " is not shown as in work: ", database::ErrorText(error));
-    }
     if (row.isBatch && IsRemoteSigning()) {
         SignBatch(row, document);
     } else if (std::optional<CTaskDescriptor> task = BuildTask(row)) {
