@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
@@ -13,6 +15,7 @@
 // Signatures by a remote service, through the lab's gateway. The token of a task says what its signer does.
 
 namespace fs = std::filesystem;
+using namespace std::string_literals;
 using testing::Contains;
 using testing::HasSubstr;
 using Remote = CRemoteSignDescriptor;
@@ -281,4 +284,38 @@ TEST_F(RemoteSign, BatchIsSignedWithOneTan) {
     Restart(Remote::SWISSCOM);
     EXPECT_EQ(m_engine->SignRemoteBatch(&batch, &m_result), EngineUnsupported);
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10469)));
+}
+
+// The service answers for a batch as a whole, so no document may drop out before all have their places.
+TEST_F(RemoteSign, BatchIsCompletedThoughTheServerStoppedInTheMiddle) {
+    const auto newBatch = [this] {
+        CRemoteSignBatch batch;
+        for (const char* name : {"a.pdf", "b.pdf"}) {
+            CTaskDescriptor& task = batch.items.emplace_back().task;
+            task = Task(name, "");
+            task.document.setDestdir(Path("out"));
+            task.setDocumentFile(Path("spool/"s + name));
+        }
+        return batch;
+    };
+    fs::create_directories(m_home / "out/b.pdf");  // in the way, so the server tries for a while
+    std::future<int> stopped;
+    CRemoteSignBatch interrupted = newBatch();
+    interrupted.items[1].task.beforePlaced = [&](const fs::path&) {
+        stopped = std::async(std::launch::async, [&] { return m_engine->Stop(); });
+    };
+    ASSERT_EQ(m_engine->SignRemoteBatch(&interrupted, &m_result), EngineSuccess) << m_result.message;
+    EXPECT_EQ(m_result.remoteState, RemoteWaiting);
+    for (const CRemoteSignBatchItem& item : interrupted.items) EXPECT_EQ(item.signedFile, "");
+    stopped.get();
+
+    fs::remove(m_home / "out/b.pdf");
+    Restart();
+    for (int poll = 0; poll < 2; ++poll) {
+        CRemoteSignBatch batch = newBatch();
+        batch.remoteTask = Next(Step::WAITING_SIGN);
+        ASSERT_EQ(m_engine->SignRemoteBatch(&batch, &m_result), EngineSuccess) << m_result.message;
+    }
+    for (const char* name : {"a.pdf", "b.pdf"})
+        EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out" / name)) << name;
 }

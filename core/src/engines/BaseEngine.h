@@ -17,6 +17,7 @@
 #include "platform/Files.h"
 
 class CRemoteSignBatch;
+class CRemoteSignBatchItem;
 class CRemoteSignProcessor;
 class CRemoteSignTaskDescriptor;
 class IRemoteSignConnector;
@@ -170,7 +171,7 @@ private:
     void ApplyPositions(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     bool ApplyParameterFile(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     cordelapi::core::CSignatureStatus SignWithProvider(const wxString& input, const platform::Path& output,
-                                                   const cordelapi::core::CSignatureDescriptor& settings);
+                                                       const cordelapi::core::CSignatureDescriptor& settings);
     bool WantsPinAgain() const {  // the card, before it signs once more
         return m_signaturesPerPin == 1 && m_session && m_session->getSignatureCount() > 0;
     }
@@ -180,9 +181,10 @@ private:
 
     RemoteSignDocument PrepareRemoteDocument(const CTaskDescriptor& task, bool isFirst);
     Outcome RemoteFailure(const wxString& source, SignResultDescriptor& result);
-    static Outcome FetchAgain(SignResultDescriptor& result);
     Outcome PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,
                                 SignResultDescriptor& result, int elapsed);
+    Outcome PlaceBatchItem(CRemoteSignBatchItem& item, RemoteSignDocument& document, bool isAnswered,
+                           int elapsed);
 
     bool CheckDocument(const wxString& source, const cordelapi::core::CVerificationResult& answer);
 

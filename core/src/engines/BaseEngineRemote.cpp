@@ -25,10 +25,6 @@ platform::Path PreparedPath(const TaskDocumentDescriptor& document) {
     return target.parent_path() / (".remote-" + std::to_string(name) + ".processing");
 }
 
-bool IsFirst(const CRemoteSignTaskDescriptor& task) {
-    return task.step == CRemoteSignTaskDescriptor::PROCESS_SIGN;
-}
-
 int MillisecondsSince(steady_clock::time_point start) {
     return int(std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count());
 }
@@ -54,7 +50,7 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
 
         const auto started = steady_clock::now();
         std::vector<RemoteSignDocument> documents;
-        documents.push_back(PrepareRemoteDocument(*task, IsFirst(*remoteTask)));
+        documents.push_back(PrepareRemoteDocument(*task, remoteTask->IsFirst()));
         const int answer = m_remoteProcessor
                                ? m_remoteProcessor->Sign(documents, false, *task, *remoteTask, *result)
                                : int(EngineUnsupported);
@@ -62,7 +58,10 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
         if (result->remoteState == RemoteComplete) {
             const Outcome placed =
                 PlaceRemoteDocument(*task, documents[0], *result, MillisecondsSince(started));
-            if (placed.result == LeftInPlace) return FetchAgain(*result);
+            if (placed.result == LeftInPlace) {
+                result->FetchLater();
+                return {EngineSuccess, Signed};
+            }
             documents[0].Discard();
             return placed;
         }
@@ -102,7 +101,7 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
         const auto started = steady_clock::now();
         std::vector<RemoteSignDocument> documents;
         for (CRemoteSignBatchItem& item : batch->items) {
-            documents.push_back(PrepareRemoteDocument(item.task, IsFirst(batch->remoteTask)));
+            documents.push_back(PrepareRemoteDocument(item.task, batch->remoteTask.IsFirst()));
             documents.back().settings.setSignatureHashAlgo(m_config->GetDigestAlgo());  // one for all
         }
         const int answer = documents.empty() ? int(EngineUnsupported)
@@ -110,32 +109,22 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
                                                                        batch->remoteTask, *result);
         if (answer == EngineSuccess && result->remoteState != RemoteComplete) return {EngineSuccess, Signed};
 
-        // Each document fares for itself: what is signed needn't be confirmed again.
         const int elapsed = MillisecondsSince(started);
-        Outcome outcome{EngineNotRunning, Failed};
+        bool anyPlaced = false;
         for (size_t i = 0; i < documents.size(); ++i) {
-            CRemoteSignBatchItem& item = batch->items[i];
-            SignResultDescriptor own;
-            own.errorCode = documents[i].errorCode;
-            own.message = documents[i].errorDescr;
-            if (answer == EngineSuccess && own.errorCode == 0) {
-                const Outcome placed = PlaceRemoteDocument(item.task, documents[i], own, elapsed);
-                if (placed.result == LeftInPlace) {
-                    for (CRemoteSignBatchItem& other : batch->items) other.errorCode = 0;
-                    return FetchAgain(*result);
-                }
-                if (placed.answer == EngineSuccess) outcome = placed;
-            } else if (own.errorCode != 0) {
-                RemoteFailure(item.task.document.getSourcefile(), own);
+            const Outcome placed =
+                PlaceBatchItem(batch->items[i], documents[i], answer == EngineSuccess, elapsed);
+            if (placed.result == LeftInPlace) {
+                // The service answers for all documents or none, so none counts as done.
+                for (CRemoteSignBatchItem& item : batch->items) item = {item.taskID, std::move(item.task)};
+                result->FetchLater();
+                return {EngineSuccess, Signed};
             }
-            item.errorCode = own.errorCode;
-            item.errorDescr = own.message;
-            item.signedFile = own.signedFile;
+            anyPlaced |= placed.answer == EngineSuccess;
         }
-        // Not before all have their places: a batch that was interrupted is completed as a whole.
         if (answer == EngineSuccess)
             for (const RemoteSignDocument& document : documents) document.Discard();
-        return outcome.answer == EngineSuccess ? outcome : RemoteFailure(batch->inputFilename, *result);
+        return anyPlaced ? Outcome{EngineSuccess, Signed} : RemoteFailure(batch->inputFilename, *result);
     });
 }
 
@@ -168,14 +157,24 @@ CBaseEngine::Outcome CBaseEngine::RemoteFailure(const wxString& source, SignResu
     return {EngineNotRunning, Failed};
 }
 
-// The server stops before the signed document has its place. The service still has the signature.
-CBaseEngine::Outcome CBaseEngine::FetchAgain(SignResultDescriptor& result) {
-    result.errorCode = 0;
-    result.message.clear();
-    result.remoteState = RemoteWaiting;
-    return {EngineSuccess, Signed};
+// Each fares for itself: what is signed needn't be confirmed again.
+CBaseEngine::Outcome CBaseEngine::PlaceBatchItem(CRemoteSignBatchItem& item, RemoteSignDocument& document,
+                                                 bool isAnswered, int elapsed) {
+    SignResultDescriptor own;
+    own.errorCode = document.errorCode;
+    own.message = document.errorDescr;
+    Outcome outcome{EngineNotRunning, Failed};
+    if (own.errorCode != 0)
+        RemoteFailure(item.task.document.getSourcefile(), own);
+    else if (isAnswered)
+        outcome = PlaceRemoteDocument(item.task, document, own, elapsed);
+    item.errorCode = own.errorCode;
+    item.errorDescr = own.message;
+    item.signedFile = own.signedFile;
+    return outcome;
 }
 
+// LeftInPlace when the server stops meanwhile.
 CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,
                                                       SignResultDescriptor& result, int elapsed) {
     StagedDocument& staged = document.signedCopy;

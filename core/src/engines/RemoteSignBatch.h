@@ -14,6 +14,7 @@ public:
     static wxString StepText(int step);  // "TASK_STEP_WAITING_SIGN [2]"
 
     int step = PROCESS_SIGN;
+    bool IsFirst() const { return step == PROCESS_SIGN; }
     // The account at the service; without a login the configured one.
     wxString login, email, passwordData, passwordSalt;
     wxString tan, tanSalt;
@@ -31,8 +32,8 @@ public:
 
     // Written while signing.
     int errorCode = 0;
-    wxString errorDescr;
-    wxString signedFile;  // as in SignResultDescriptor
+    wxString errorDescr{};
+    wxString signedFile{};  // as in SignResultDescriptor
 
     bool HasError() const { return errorCode != 0; }
 };

@@ -148,4 +148,11 @@ public:
     wxString processId, processUrl;
     int processMode = 0;
     wxString userSessionSalt, userSessionContent;
+
+    // The service has the signature, but the document doesn't: the next step fetches it.
+    void FetchLater() {
+        errorCode = 0;
+        message.clear();
+        remoteState = RemoteWaiting;
+    }
 };

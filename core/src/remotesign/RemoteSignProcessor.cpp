@@ -76,12 +76,26 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
     }
     m_connector->SetLogin(AccountFor(*settings, remoteTask));
 
-    Step step{documents, isBatch, remoteTask, result, {}, {}};
-    CRemoteSignInput& input = step.input;
+    Step step{documents, isBatch, remoteTask, result, InputFor(task, remoteTask), {}};
+    const int answer = Do(step);
+    if (answer != EngineSuccess && !remoteTask.IsFirst() && !step.reply.isAnswer)
+        result.remoteState = RemoteWaiting;
+    else if (answer != EngineSuccess)
+        for (const RemoteSignDocument& document : documents) document.Discard();
+    result.processId = step.input.signprocessid;
+    result.processMode = step.input.signprocessmode;
+    result.processUrl = step.reply.signProcessURL;
+    result.userSessionSalt = step.input.usersessionsalt;
+    result.userSessionContent = step.input.usersessioncontent;
+    return answer;
+}
+
+CRemoteSignInput CRemoteSignProcessor::InputFor(const CTaskDescriptor& task,
+                                                const CRemoteSignTaskDescriptor& remoteTask) const {
+    CRemoteSignInput input;
     input.requestid = RequestName(task);
     input.taskToken = task.token;
-    const bool isFirst = remoteTask.step == CRemoteSignTaskDescriptor::PROCESS_SIGN;
-    if (!isFirst) {
+    if (!remoteTask.IsFirst()) {
         input.signprocessid = remoteTask.processId;
         input.signprocessmode = remoteTask.processMode;
         input.usersessionsalt = remoteTask.userSessionSalt;
@@ -91,18 +105,7 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
     if (m_connector->NeedsSignSettings() && !task.parameterFile.empty() &&
         ReadFileSignSettings(task.parameterFile, own) && own.getSwisscomSettings())
         input.signer = *own.getSwisscomSettings();
-
-    const int answer = Do(step);
-    if (answer != EngineSuccess && !isFirst && !step.reply.isAnswer)
-        result.remoteState = RemoteWaiting;
-    else if (answer != EngineSuccess)
-        for (const RemoteSignDocument& document : documents) document.Discard();
-    result.processId = input.signprocessid;
-    result.processMode = input.signprocessmode;
-    result.processUrl = step.reply.signProcessURL;
-    result.userSessionSalt = input.usersessionsalt;
-    result.userSessionContent = input.usersessioncontent;
-    return answer;
+    return input;
 }
 
 int CRemoteSignProcessor::Do(Step& step) {
@@ -184,10 +187,13 @@ bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
         !CSignParams(position, room).saveToFile(source + CSignParams::getFileExtension()))
         return false;
     m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(10467));
+    return AddHash(step, document);
+}
 
+bool CRemoteSignProcessor::AddHash(Step& step, const RemoteSignDocument& document) {
     const auto& algorithm = HashFor(document.settings);
     const cordelapi::hash::CFileHash hash;
-    const auto digest = hash.getRawHash(prepared, algorithm.fileHash);
+    const auto digest = hash.getRawHash(text::fromBytes(document.prepared.native()), algorithm.fileHash);
     if (!digest) return false;
     const wxString& shown = document.task.displayName;
     const CRemoteSignInpItem item{*digest, shown.empty() ? document.task.document.getFilename() : shown,
@@ -212,10 +218,7 @@ int CRemoteSignProcessor::Finish(Step& step) {
     if (!hasSignatures && reply.signProcessState == State::Finished &&
         !Ask(step, &Connector::GetSignedData)) {
         if (reply.isAnswer) return EngineUnsupported;
-        // The signature exists, so it is fetched later.
-        step.result.errorCode = 0;
-        step.result.message.clear();
-        step.result.remoteState = RemoteWaiting;
+        step.result.FetchLater();
         return EngineSuccess;
     }
 

@@ -54,10 +54,12 @@ private:
     };
     using Request = int (IRemoteSignConnector::*)(const CRemoteSignInput&, CRemoteSignResult&);
 
+    CRemoteSignInput InputFor(const CTaskDescriptor& task, const CRemoteSignTaskDescriptor& remoteTask) const;
     int Do(Step& step);
     bool Ask(Step& step, Request request);
     bool RequestSignature(Step& step);
     bool Prepare(Step& step, RemoteSignDocument& document);
+    static bool AddHash(Step& step, const RemoteSignDocument& document);
     int Finish(Step& step);
     bool Complete(const CRemoteSignResult& reply, const CRemoteSignResItem& signature,
                   RemoteSignDocument& document);

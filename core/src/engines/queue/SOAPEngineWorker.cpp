@@ -48,7 +48,7 @@ bool CSOAPEngineWorker::Pass() {
     int ready = 0, taken = 0;  // those that wait for a signer come again anyway
     for (const QueueTask& task : tasks) {
         if (!isRunning()) break;
-        const bool isNew = task.remote.step == CRemoteSignTaskDescriptor::PROCESS_SIGN;
+        const bool isNew = task.remote.IsFirst();
         ready += isNew;
         taken += m_engine.SignDocument(task) && isNew;
         m_engine.UpdateEngineLastRunTimeIfDue();

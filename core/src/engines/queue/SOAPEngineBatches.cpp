@@ -1,0 +1,103 @@
+// Documents that are signed together: the row of the head goes through the steps of a remote signature, and
+// each document has a row of its own.
+#include <algorithm>
+
+#include "core/src/core/Msg.h"
+#include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/queue/SOAPEngine.h"
+#include "core/src/remotesign/IRemoteSignConnector.h"
+
+namespace {
+
+QueueTask::Status BatchItemStatus(int headStatus) {
+    switch (headStatus) {
+        case QueueTask::Processed:
+            return QueueTask::BatchProcessed;
+        case QueueTask::Failed:
+            return QueueTask::BatchFailed;
+        default:
+            return QueueTask::BatchWaiting;
+    }
+}
+
+}
+
+void CSOAPEngine::SignBatch(const QueueTask& head, Document& document) {
+    // Shared, since a claim can't be copied with the report.
+    const auto items = std::make_shared<std::vector<BatchItem>>(ItemsOf(head));
+    GetCore()->LogEvent(event::Success, event::Signature, head.localFilename,
+                        CMsg::Format(10414, head.filename, int(head.id)));
+    SignItems(head, *items, document.result);
+    EndStep(head.localFilename, document.result);
+    document.report = [this, head, items](const SignResultDescriptor& result) {
+        ReportBatch(head, *items, result);
+    };
+}
+
+std::vector<CSOAPEngine::BatchItem> CSOAPEngine::ItemsOf(const QueueTask& head) {
+    const int status = head.remote.IsFirst() ? QueueTask::BatchReady : QueueTask::BatchWaiting;
+    std::vector<BatchItem> items;
+    for (const QueueTask& row : m_database->SelectBatchItems(status)) {
+        if (row.batchToken != head.batchToken) continue;  // another signer's
+        if (auto task = BuildTask(row)) {
+            BatchItem& item = items.emplace_back(row.id, TaskClaim(m_spool, row.id), std::move(*task));
+            item.isSigned = item.claim.HasSigned(item.task.document.getSourcePath());
+        } else {
+            m_database->UpdateDocumentStatus(row.id, QueueTask::BatchFailed, IRemoteSignConnector::Failed,
+                                             CMsg::Text(13212));
+        }
+    }
+    return items;
+}
+
+// A server may have been killed when some were signed already.
+void CSOAPEngine::SignItems(const QueueTask& head, std::vector<BatchItem>& items,
+                            SignResultDescriptor& result) {
+    CRemoteSignBatch batch;
+    batch.inputFilename = head.localFilename;
+    batch.outputFilename = head.filename;
+    batch.task = BuildTask(head).value_or(CTaskDescriptor());
+    batch.task.token = head.token;
+    batch.remoteTask = head.remote;
+
+    // After the first step the service answers for all of its documents, in their order.
+    const bool allSigned = std::ranges::all_of(items, &BatchItem::isSigned);
+    std::vector<BatchItem*> asked;
+    for (BatchItem& item : items) {
+        if (allSigned || (head.remote.IsFirst() && item.isSigned)) {
+            EndRemoteDialogue(item.task);
+            continue;
+        }
+        asked.push_back(&item);
+        item.task.beforePlaced = [&item](const platform::Path& copy) { item.claim.Announce(copy); };
+        batch.items.emplace_back().task = item.task;
+    }
+    if (allSigned && !items.empty()) {
+        result.result = Signed;
+        return;
+    }
+    SignRemoteBatch(&batch, &result);
+    for (size_t i = 0; i < asked.size(); ++i) {
+        if (asked[i]->isSigned) continue;
+        const CRemoteSignBatchItem& outcome = batch.items[i];
+        asked[i]->isSigned = !outcome.signedFile.empty();
+        asked[i]->errorCode = outcome.errorCode;
+        asked[i]->message = outcome.errorDescr;
+    }
+}
+
+void CSOAPEngine::ReportBatch(const QueueTask& head, std::vector<BatchItem>& items,
+                              const SignResultDescriptor& result) {
+    const bool isDone = result.result != LeftInPlace;
+    m_database->Together([&] {
+        const int headStatus = ReportStep(head, result);
+        if (!isDone) return;
+        for (const BatchItem& item : items)
+            m_database->UpdateDocumentStatus(item.id,
+                                             item.isSigned    ? QueueTask::BatchProcessed
+                                             : item.errorCode ? QueueTask::BatchFailed
+                                                              : BatchItemStatus(headStatus),
+                                             item.errorCode, item.message);
+    });
+    for (BatchItem& item : items) isDone ? item.claim.End() : item.claim.GiveBack();
+}
