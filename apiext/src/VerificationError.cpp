@@ -47,6 +47,7 @@ wxString CVerificationError::GetErrorString(int code, bool deMail, bool certific
         return text;
     }
     if (code == UNREADABLE_MESSAGE) return CMsg::getMsgText(CMsg::UNREADABLE_MESSAGE);
+    if (code == OUTSIDE_VALIDITY) code = int(CERT_TIME_WRONG);
     append(text, code, deMailReasons);
     if (!deMail || text.empty()) append(text, code, reasons);
     return text;

@@ -122,6 +122,9 @@ TEST(VerificationError, TellsWhatTheBitsMean) {
         {0x80000021, CHECK_INVALID,
          "invalid integrity, The name of the signer does not match the certificate"},
         {uint32_t(-22), CHECK_INVALID, "PKCS7 structure incorrect"},
+        {8002, CHECK_INVALID,
+         "The signing time of the certificate is outside of the Validation time frame of the signing "
+         "certificate"},
         {0x80040001, CHECK_INVALID, "invalid integrity"},
     };
     for (const auto& known : codes) {
