@@ -76,7 +76,8 @@ uint32_t CVerifyMsg::CheckSigner(ByteView signer, FileTime when, bool isBad, con
     if (options.checks & chain) {
         const auto certificates =
             trusted.chainOf(signer, options.chainModel ? CCertInfo::getIssued(signer) : when);
-        if (!certificates)
+        const auto facts = platform::certFacts(signer);
+        if (!certificates || !facts || !facts->signer)
             found |= issuerMissing;
         else if (!isBad && !Check_TimeNested_CA(*certificates, when, options.chainModel))
             found |= issuerNotValid;

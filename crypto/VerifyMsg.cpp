@@ -70,7 +70,8 @@ int CVerifyMsg::Judge(bool fits, ByteView signer, std::optional<FileTime> when, 
     std::vector<Bytes> certificates = {{signer.begin(), signer.end()}};
     uint32_t found = followIssuers(certificates, when, options.chainModel);
     // Any other key of a trusted authority could make time stamps for the past.
-    if (const auto facts = platform::certFacts(signer); isTimeStamp && facts && !facts->timeStamper)
+    if (const auto facts = platform::certFacts(signer);
+        facts && !(isTimeStamp ? facts->timeStamper : facts->signer))
         found |= issuerMissing;
     if (when && !CCertInfo::isTimeNested(signer, *when)) found |= signerNotValid;
 

@@ -154,6 +154,7 @@ struct CertFacts {
     Bytes publicKey;           // content of the BIT STRING, without the octet that counts spare bits
     bool selfSigned = false;
     bool authority = false;    // may sign certificates
+    bool signer = false;       // may sign documents; keys for encryption often have copies elsewhere
     bool timeStamper = false;  // is for time stamps and for nothing else, as their certificates must be
 };
 std::optional<CertFacts> certFacts(ByteView cert);

@@ -278,6 +278,7 @@ std::optional<CertFacts> certFacts(ByteView der) {
     facts.publicKey = content(X509_get0_pubkey_bitstr(cert.get()));
     facts.selfSigned = X509_get_extension_flags(cert.get()) & EXFLAG_SS;
     facts.authority = X509_check_ca(cert.get());
+    facts.signer = X509_get_key_usage(cert.get()) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION);
     facts.timeStamper = X509_check_purpose(cert.get(), X509_PURPOSE_TIMESTAMP_SIGN, 0) == 1;
     return facts;
 }

@@ -48,9 +48,8 @@ std::vector<Signer> signersOf(const CSignatureInfoItem& signature, const wxDateT
 // Time stamps are for their authorities: any other signer could make them for the past.
 bool mayHaveSigned(const CSignatureInfoItem& signature, const CCertRaw& signer) {
     const CPkcs7info* message = signature.getPkcs7Info();
-    if (!message || !message->isTimeStamp()) return true;
     const auto facts = platform::certFacts(signer.der());
-    return facts && facts->timeStamper;
+    return facts && (message && message->isTimeStamp() ? facts->timeStamper : facts->signer);
 }
 
 }

@@ -222,6 +222,8 @@ CN = stranger
 keyUsage = keyCertSign
 [private]
 1.2.3.4 = critical,DER:0500
+[sealed]
+keyUsage = keyEncipherment
 [qualified]
 1.3.6.1.5.5.7.1.3 = critical,DER:300A3008060604008E460101
 END
@@ -241,6 +243,7 @@ vague root vague
 doubtful vague signer
 private ca private
 qualified ca qualified
+sealed ca sealed
 END
 for name in alone below names vague; do cp $name.pem store/CA/limits-$name.pem; done)"});
     const std::pair<const char*, uint32_t> signers[] = {{"near", 0},
@@ -259,6 +262,7 @@ for name in alone below names vague; do cp $name.pem store/CA/limits-$name.pem; 
                   result)
             << signer;
     }
+    EXPECT_EQ(checkFile(cms("sealed"), text::fromUtf8(file("content"))), Error::CERT_CHECK_FAILED);
     for (const char* name : {"alone", "below", "names", "vague"})
         std::filesystem::remove(lab::get().store() / "CA" / (std::string("limits-") + name + ".pem"));
 }
