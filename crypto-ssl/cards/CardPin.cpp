@@ -26,24 +26,6 @@ enum Prompt {
     verifyTyped = 110
 };
 
-// Where the folder of a PIN is a folder, an application, or the file's own.
-unsigned howToSelect(const Card& card) {
-    switch (card.GetCardType()) {
-        case CardType::StarCos34:
-        case CardType::CardOS50:
-        case CardType::CardOS54:
-            return Card::lastIsDF;
-        case CardType::TCOS30V2:
-        case CardType::TCOS30V3:
-        case CardType::StarCos37DGN:
-        case CardType::StarCos37DTrust:
-        case CardType::CardOS60:
-            return Card::byAID;
-        default:
-            return card.cardSubType == 52 ? Card::lastIsDF : 0u;
-    }
-}
-
 struct Secret : std::string {
     ~Secret() { OPENSSL_cleanse(data(), size()); }
 };
@@ -54,7 +36,7 @@ CardPin::CardPin(CSC_Profile_Base& card, std::string path, uint8_t reference, st
     : m_card(card), m_path(std::move(path)), m_reference(reference), m_name(std::move(name)), m_role(role) {}
 
 bool CardPin::select() {
-    const unsigned how = howToSelect(m_card);
+    const unsigned how = m_card.cardSubType == 52 && !m_card.pathEnd() ? Card::lastIsDF : m_card.pathEnd();
     return m_card.SelectPath(m_path, how) ||
            m_card.SelectPath(m_path, (how & ~unsigned{Card::byAID}) | Card::force);
 }

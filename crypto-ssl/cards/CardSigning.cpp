@@ -1,5 +1,6 @@
 #include "crypto-ssl/cards/CardSigning.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "crypto-ssl/cards/DeviceAuthentication.h"
@@ -54,39 +55,25 @@ CardResult CardSigning::run(Steps steps, Bytes& result) {
 
 // Selects the folder of the key. False: the card would use another one.
 bool CardSigning::PreSigning() {
-    unsigned how = Card::reselect;
-    switch (m_card.GetCardType()) {
-        // These know a key only by the folder or application in which it lies.
-        case CardType::CardOS50:
-        case CardType::CardOS54:
-            // The folder of a signature key is selected with its PIN, which the card forgets when it is
-            // selected anew.
-            how = m_keyPath == normalisePath(m_key.pinPath) ? 0u : Card::force | Card::reselect;
-            return m_card.SelectPath(m_keyPath, how | Card::lastIsDF);
-        case CardType::CardOS60:
-        case CardType::TCOS30V2:
-        case CardType::TCOS30V3:
-        case CardType::StarCos37DGN:
-        case CardType::StarCos37DTrust:
-            return m_card.SelectPath(m_keyPath, Card::byAID);
-
-        // The others are told which key to use, and not every path leads to something that can be selected.
-        case CardType::CardOS43b:
-        case CardType::CardOS44:
-            if (!m_card.SelectPath(m_keyPath, how)) m_card.SelectPath(m_keyPath, how | Card::force);
-            return true;
-        case CardType::SetCos441:
-        case CardType::SetCos442:
-        case CardType::StarCos35:
-            how = 0;
-            break;
-        case CardType::StarCos34:
-            how = Card::lastIsDF;
-            break;
-        default:
-            break;
+    const CardType type = m_card.GetCardType();
+    const unsigned end = m_card.pathEnd();
+    const auto isOneOf = [type](std::initializer_list<CardType> types) {
+        return std::ranges::find(types, type) != types.end();
+    };
+    // These know a key only by the folder or application in which it lies.
+    if (end == Card::byAID) return m_card.SelectPath(m_keyPath, end);
+    if (isOneOf({CardType::CardOS50, CardType::CardOS54})) {
+        // The folder of a signature key is selected with its PIN, which the card forgets when it is selected
+        // anew.
+        const bool isSelected = m_keyPath == normalisePath(m_key.pinPath);
+        return m_card.SelectPath(m_keyPath, end | (isSelected ? 0u : Card::force | Card::reselect));
     }
-    m_card.SelectPath(m_keyPath, how);
+    // The others are told which key to use, and not every path leads to something that can be selected.
+    const bool isKept =
+        isOneOf({CardType::SetCos441, CardType::SetCos442, CardType::StarCos34, CardType::StarCos35});
+    const unsigned how = end | (isKept ? 0u : Card::reselect);
+    if (!m_card.SelectPath(m_keyPath, how) && isOneOf({CardType::CardOS43b, CardType::CardOS44}))
+        m_card.SelectPath(m_keyPath, how | Card::force);
     return true;
 }
 

@@ -286,9 +286,13 @@ CardSigning::Steps CardSigning::decipheringSteps(ByteView cryptogram) const {
         case CardType::Micardo21:
             return {set(0x41, 0xAA, {0x83, 0x03, 0x80, key, 0x00}),
                     {{0x00, 0x2A, 0x80, 0x86, joined({Bytes{0x00}, reversed})}}};
-        default:
-            return {};
+        case CardType::TCOS30V2:
+        case CardType::TCOS30V3:
+        case CardType::CardOS401a:
+        case CardType::none:
+            break;
     }
+    return {};
 }
 
 CardSigning::Step CardSigning::fileOfKey(uint8_t purpose) const {

@@ -9,23 +9,30 @@ namespace CordelCryptoSSL {
 
 namespace {
 
-struct Name {
-    CardType type;
-    const char* name;
+// clang-format off
+constexpr CardSystem systems[] = {
+    {CardType::TCOS20, "TCOS 2.0", 4, 8},
+    {CardType::TCOS30, "TCOS 3.0", 4, 8},
+    {CardType::Micardo21, "Micardo 2.1", 6, 8},
+    {CardType::CardOS43b, "CardOS 4.3b", 8, 15},
+    {CardType::StarCos30, "Starcos 3.0", 6, 8, PinForm::format2},
+    {CardType::SecCos5, "Seccos", 6, 12},
+    {CardType::SetCos441, "Setcos", 4, 8},
+    {CardType::StarCos32, "Starcos 3.2", 6, 12, PinForm::format2},
+    {CardType::SetCos442, "Setcos 4.4.2", 6, 8, PinForm::filledUp},
+    {CardType::CardOS44, "CardOS 4.4", 8, 15},
+    {CardType::StarCos34, "Starcos 3.4", 6, 12, PinForm::format2, PathEnd::folder},
+    {CardType::TCOS30V2, "TCOS 3.0 V2", 4, 8, PinForm::asTyped, PathEnd::application},
+    {CardType::StarCos35, "Starcos 3.5", 6, 12, PinForm::format2},
+    {CardType::CardOS50, "CardOS 5.0", 6, 12, PinForm::asTyped, PathEnd::folder},
+    {CardType::CardOS54, "CardOS 5.4", 6, 12, PinForm::asTyped, PathEnd::folder},
+    {CardType::StarCos37DGN, "Starcos 3.7 DGN", 6, 12, PinForm::format2, PathEnd::application},
+    {CardType::CardOS60, "CardOS 6.0", 6, 12, PinForm::asTyped, PathEnd::application},
+    {CardType::StarCos37DTrust, "Starcos 3.7 D-Trust", 6, 12, PinForm::asTyped, PathEnd::application},
+    {CardType::TCOS30V3, "TCOS 3.0 V3", 4, 8, PinForm::asTyped, PathEnd::application},
 };
-
-constexpr Name names[] = {
-    {CardType::TCOS20, "TCOS 2.0"},        {CardType::TCOS30, "TCOS 3.0"},
-    {CardType::Micardo21, "Micardo 2.1"},  {CardType::CardOS43b, "CardOS 4.3b"},
-    {CardType::StarCos30, "Starcos 3.0"},  {CardType::SecCos5, "Seccos"},
-    {CardType::SetCos441, "Setcos"},       {CardType::StarCos32, "Starcos 3.2"},
-    {CardType::SetCos442, "Setcos 4.4.2"}, {CardType::CardOS44, "CardOS 4.4"},
-    {CardType::StarCos34, "Starcos 3.4"},  {CardType::TCOS30V2, "TCOS 3.0 V2"},
-    {CardType::StarCos35, "Starcos 3.5"},  {CardType::CardOS50, "CardOS 5.0"},
-    {CardType::CardOS54, "CardOS 5.4"},    {CardType::StarCos37DGN, "Starcos 3.7 DGN"},
-    {CardType::CardOS60, "CardOS 6.0"},    {CardType::StarCos37DTrust, "Starcos 3.7 D-Trust"},
-    {CardType::TCOS30V3, "TCOS 3.0 V3"},
-};
+// clang-format on
+constexpr CardSystem unknownSystem{CardType::none, "unknown smartcard", 4, 8};
 
 struct Atr {
     CardType type;
@@ -68,13 +75,17 @@ bool fits(std::string_view pattern, std::string_view digits) {
 
 }
 
+const CardSystem& cardSystem(CardType type) {
+    const CardSystem* found = std::ranges::find(systems, type, &CardSystem::type);
+    return found == std::end(systems) ? unknownSystem : *found;
+}
+
 const char* cardTypeName(CardType type) {
-    const Name* found = std::ranges::find(names, type, &Name::type);
-    return found == std::end(names) ? "unknown smartcard" : found->name;
+    return cardSystem(type).name;
 }
 
 bool isSupported(CardType type) {
-    return std::ranges::find(names, type, &Name::type) != std::end(names);
+    return &cardSystem(type) != &unknownSystem;
 }
 
 CardType recogniseCard(platform::ByteView atr) {

@@ -41,6 +41,27 @@ constexpr bool isStarCos32OrLater(CardType type) {
            type == CardType::StarCos37DGN || type == CardType::StarCos37DTrust;
 }
 
+// How PINs stand in a command.
+enum class PinForm {
+    asTyped,
+    filledUp,  // with zeros to eight octets
+    format2    // the number of digits, two digits in an octet, filled up with F to eight octets
+};
+
+// What the path to a key or a PIN leads to.
+enum class PathEnd { file, folder, application };
+
+// How the cards of an operating system differ, apart from the files on them (Probe*.cpp) and the commands by
+// which they sign (CardSigningCommands.cpp).
+struct CardSystem {
+    CardType type;
+    const char* name;
+    uint8_t shortestPin, longestPin;
+    PinForm pinForm = PinForm::asTyped;
+    PathEnd pathEnd = PathEnd::file;
+};
+const CardSystem& cardSystem(CardType);  // with usual values for those that aren't supported
+
 const char* cardTypeName(CardType);  // "unknown smartcard" for those that aren't supported
 bool isSupported(CardType);
 

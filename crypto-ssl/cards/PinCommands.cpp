@@ -12,26 +12,9 @@ namespace {
 
 constexpr size_t longestPin = 16;
 
-// How PINs stand in a command.
-enum class PinForm {
-    asTyped,
-    filledUp,  // with zeros to eight octets
-    format2    // the number of digits, two digits in an octet, filled up with F to eight octets
-};
-
 // The same to check a PIN and to change it: a change in another form would cost a try.
 PinForm formOf(CardType type, uint8_t reference) {
-    switch (type) {
-        case CardType::SetCos442:
-            return PinForm::filledUp;
-        case CardType::SecCos5:
-            return reference == 0x81 ? PinForm::format2 : PinForm::asTyped;
-        case CardType::StarCos37DTrust:
-            return PinForm::asTyped;
-        default:
-            return type == CardType::StarCos30 || isStarCos32OrLater(type) ? PinForm::format2
-                                                                           : PinForm::asTyped;
-    }
+    return type == CardType::SecCos5 && reference == 0x81 ? PinForm::format2 : cardSystem(type).pinForm;
 }
 
 // False: no card has such a PIN in this form, so it must not cost one of its tries.

@@ -36,8 +36,6 @@ bool isStarCos(CardType type) {
 
 const PinFormat& formatOf(CardType type, std::string_view pinPath, bool isChange) {
     switch (type) {
-        case CardType::SetCos442:
-            return inEightOctets;
         case CardType::SecCos5:
             return normalisePath(pinPath) == "3F00AB000016" ? format2 : asTyped;
         case CardType::StarCos37DTrust:
@@ -45,8 +43,10 @@ const PinFormat& formatOf(CardType type, std::string_view pinPath, bool isChange
         case CardType::TCOS30V3:
             return isChange ? asTyped : asTypedWithLength;
         default:
-            return isStarCos(type) ? format2 : asTyped;
+            break;
     }
+    const PinForm form = cardSystem(type).pinForm;
+    return form == PinForm::filledUp ? inEightOctets : form == PinForm::format2 ? format2 : asTyped;
 }
 
 void append(Bytes& request, std::initializer_list<uint8_t> octets) {

@@ -120,30 +120,18 @@ CSC_Profile_Base::PinLength CSC_Profile_Base::GetPinLength() const {
     const auto isOneOf = [&](std::initializer_list<int> subTypes) {
         return std::ranges::find(subTypes, cardSubType) != subTypes.end();
     };
-    switch (m_cardType) {
-        case CardType::CardOS43b:
-            if (isOneOf({40, 41})) return {5, 15};
-            return isOneOf({21, 24, 25, 29}) ? PinLength{6, 15} : PinLength{8, 15};
-        case CardType::CardOS44:
-            if (isOneOf({40})) return {5, 15};
-            return isOneOf({21, 24, 25, 29}) ? PinLength{6, 15} : PinLength{8, 15};
-        case CardType::CardOS50:
-        case CardType::CardOS54:
-        case CardType::CardOS60:
-        case CardType::SecCos5:
-        case CardType::StarCos32:
-        case CardType::StarCos34:
-        case CardType::StarCos35:
-        case CardType::StarCos37DGN:
-        case CardType::StarCos37DTrust:
-            return {6, 12};
-        case CardType::SetCos442:
-        case CardType::StarCos30:
-        case CardType::Micardo21:
-            return {6, 8};
-        default:
-            return {4, 8};
+    const CardSystem& system = cardSystem(m_cardType);
+    const bool is43 = m_cardType == CardType::CardOS43b;
+    if (is43 || m_cardType == CardType::CardOS44) {
+        if (isOneOf({40}) || (is43 && isOneOf({41}))) return {5, system.longestPin};
+        if (isOneOf({21, 24, 25, 29})) return {6, system.longestPin};
     }
+    return {system.shortestPin, system.longestPin};
+}
+
+unsigned CSC_Profile_Base::pathEnd() const {
+    const PathEnd end = cardSystem(m_cardType).pathEnd;
+    return end == PathEnd::application ? byAID : end == PathEnd::folder ? lastIsDF : 0u;
 }
 
 }

@@ -62,6 +62,7 @@ public:
         byAID = 8      // the path is the name of an application
     };
     bool SelectPath(std::string_view path, unsigned how = 0);
+    unsigned pathEnd() const;  // how to select where the path to a key or a PIN leads
     bool SCSelectMF();
     std::string GetCurrFilePath() const;
 
