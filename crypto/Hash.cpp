@@ -57,6 +57,11 @@ std::string CHash::getHashAlgoName(int algorithm) {
     return algorithm >= 0 && algorithm < std::ssize(names) ? names[algorithm] : "UNKNOWN";
 }
 
+std::optional<platform::HashAlg> CHash::forSigning(int number) {
+    if (number < 0 || number > static_cast<int>(platform::HashAlg::md5)) return std::nullopt;
+    return static_cast<platform::HashAlg>(number);
+}
+
 std::optional<platform::HashAlg> CHash::toHashAlg(int algorithm) {
     using enum platform::HashAlg;
     constexpr platform::HashAlg algorithms[] = {sha1, ripemd160, md5, sha256, sha384, sha512};

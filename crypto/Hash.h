@@ -10,7 +10,7 @@
 
 namespace CordelCrypto {
 
-// Hashes a buffer by number. Mind the two numberings:
+// Hashes a buffer by number. Mind the numberings:
 // HashBlob: 0 SHA-1, 1 SHA-256, 2 SHA-384, 3 SHA-512, 4 MD5, 5 RIPEMD-160.
 // All others: HashNumber.
 // An unknown number, or a failure (which is logged), gives an empty result.
@@ -22,6 +22,8 @@ public:
 
     static int getHashAlgo(std::string_view oid);  // of a digest or a signature algorithm
     static std::string getHashAlgoName(int algorithm);
+    // Numbered as callers, configuration files and SignOptions name an algorithm to sign with.
+    static std::optional<platform::HashAlg> forSigning(int number);
     static std::optional<platform::HashAlg> toHashAlg(int algorithm);
     // Also those without a number. Some name the algorithm of a whole signature where a digest's belongs.
     static std::optional<platform::HashAlg> toHashAlg(std::string_view oid);

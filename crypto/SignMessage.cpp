@@ -1,5 +1,6 @@
 #include "crypto/SignMessage.h"
 
+#include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
 #include "crypto/TimeStamp.h"
 #include "der/Pkcs7.h"
@@ -28,10 +29,6 @@ using platform::Signer;
 
 int cadesLevel = 2;
 std::string timestampUrl, timestampProxy;
-
-std::optional<HashAlg> hashByNumber(int number) {
-    return number >= 0 && number <= 5 ? std::optional(static_cast<HashAlg>(number)) : std::nullopt;
-}
 
 CASN1::SignatureScheme schemeOf(const Signer& signer) {
     switch (signer.padding) {
@@ -199,7 +196,7 @@ int CSignMessage::addTimestamp(Bytes& message, size_t room, int hashAlgorithm, i
         logger.error("no signed data found");
         return scope.result(noSignature);
     }
-    const HashAlg hash = hashByNumber(hashAlgorithm).value_or(HashAlg::sha1);
+    const HashAlg hash = CHash::forSigning(hashAlgorithm).value_or(HashAlg::sha1);
     CTimeStamp stamp(timestampUrl,
                      platform::digest(hash, read->signers[static_cast<size_t>(signer)].signature),
                      static_cast<int>(hash), timestampProxy);
@@ -233,11 +230,11 @@ std::optional<Bytes> CSignMessage::SignHashRaw(ByteView hash, const Signer& sign
 }
 
 HashAlg CSignMessage::hashOf(const SignOptions& options) {
-    return hashByNumber(options.hashAlgorithm).value_or(HashAlg::sha256);
+    return CHash::forSigning(options.hashAlgorithm).value_or(HashAlg::sha256);
 }
 
 Bytes CSignMessage::HashBlob(ByteView data, int hashAlgorithm) {
-    const auto hash = hashByNumber(hashAlgorithm);
+    const auto hash = CHash::forSigning(hashAlgorithm);
     return hash ? platform::digest(*hash, data) : Bytes();
 }
 

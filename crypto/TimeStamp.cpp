@@ -57,11 +57,7 @@ CTimeStamp::CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorit
     : m_url(std::move(url)),
       m_proxy(std::move(proxy)),
       m_hash(hash.begin(), hash.end()),
-      m_algorithm(platform::HashAlg::sha1) {
-    const auto last = static_cast<int>(platform::HashAlg::md5);
-    if (hashAlgorithm >= 0 && hashAlgorithm <= last)
-        m_algorithm = static_cast<platform::HashAlg>(hashAlgorithm);
-}
+      m_algorithm(CHash::forSigning(hashAlgorithm).value_or(platform::HashAlg::sha1)) {}
 
 void CTimeStamp::sendRequest() {
     const platform::LogScope scope(logger, "CTimeStamp::sendRequest");

@@ -11,7 +11,8 @@ struct HashAlgorithm {
     int policyId;  // its number in the suitability policy
 };
 
-// By their numbers in the configuration, in signature descriptors and in the flat signing APIs.
+// By their numbers in the configuration, in signature descriptors and in the flat signing APIs, which sign
+// with SHA-256 for a number that CordelCrypto::CHash::forSigning doesn't know.
 inline constexpr HashAlgorithm hashAlgorithms[] = {
     {"SHA-1", 1, 1}, {"SHA-256", 2, 4}, {"SHA-384", 3, 5}, {"SHA-512", 4, 6}, {"RIPEMD-160", 6, 2}};
 

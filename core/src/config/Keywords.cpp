@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "apiext/src/HashAlgorithm.h"
 #include "core/src/config/Configuration.h"
 
 namespace Quillmark::Configuration {
@@ -29,6 +30,17 @@ wxString Keywords::list() const {
     return list;
 }
 
+namespace {
+
+std::vector<Keywords::Word> HashWords() {
+    std::vector<Keywords::Word> words;
+    for (const auto& algorithm : cordelapi::core::hashAlgorithms)
+        words.push_back({int(words.size()), algorithm.name});
+    return words;
+}
+
+}
+
 namespace keywords {
 
 const Keywords operationMode{{{CConfiguration::FILESTORE, "FILESTORE"},
@@ -48,13 +60,7 @@ const Keywords keySource{{{CConfiguration::WINDOWS_CERTSTORE, "WINDOWS_CERTSTORE
                          CConfiguration::VORLUND_CSP,
                          "UNKNOWN"};
 
-const Keywords hashAlgorithm{{{CConfiguration::SHA1, "SHA-1"},
-                              {CConfiguration::SHA256, "SHA-256"},
-                              {CConfiguration::SHA384, "SHA-384"},
-                              {CConfiguration::SHA512, "SHA-512"},
-                              {CConfiguration::RIPEMD160, "RIPEMD-160"}},
-                             CConfiguration::SHA256,
-                             "SHA-256"};
+const Keywords hashAlgorithm{HashWords(), CConfiguration::SHA256, "SHA-256"};
 
 const Keywords language{{{CConfiguration::GERMAN, "GERMAN"},
                          {CConfiguration::ENGLISH, "ENGLISH"},
