@@ -149,7 +149,8 @@ int Run(const Options& options, const sigset_t& ending) {
         std::cerr << "QMService: " << config.string() << " can't be read or is no XML\n";
         return NotSigning;
     }
-    ApplicationContext context("QMService", CMsg::Text(10076), fromBytes(options.serviceHome.native()));
+    ApplicationContext context("QMService", CMsg::Text(msg::Version),
+                               fromBytes(options.serviceHome.native()));
     context.SetConfigfile(fromBytes(config.native()));
     context.SetRessourcePath(fromBytes((options.appPath / "xml/").native()));
     context.SetInstanceId(fromBytes(options.instanceId));

@@ -251,7 +251,7 @@ TEST_F(BaseEngine, FailureLeavesOlderResultsAndTheSourceAlone) {
     Settings(*m_core).GetPDFSignatureAttributes()->SetTimestampURL("");
     ASSERT_EQ(Start(), EngineSuccess);
     EXPECT_EQ(Sign("a.pdf", lab::onePagePdf("page")), EngineNotRunning);
-    EXPECT_EQ(m_result.message, CMsg::Text(10393));
+    EXPECT_EQ(m_result.message, CMsg::Text(msg::NoTimestampServer));
     EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
 
     EXPECT_EQ(m_engine.GetTotalProcessed(), 1);
@@ -290,7 +290,7 @@ TEST_F(BaseEngine, TaskOverridesWhatIsConfigured) {
     task.parameterFile = Path("task.xml");
     ASSERT_EQ(Sign(task), EngineSuccess);
     EXPECT_EQ(m_engine.last.getReason(), task.reason);
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10374, wxString::FromUTF8("Köln"))));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::LocationFromTask, wxString::FromUTF8("Köln"))));
     const auto message = lab::run({"openssl", "cms", "-cmsout", "-print", "-noout", "-inform", "DER", "-in",
                                    (m_home / "out/a.txt.p7s").string()});
     EXPECT_THAT(message.text, testing::HasSubstr("sha512"));
@@ -311,12 +311,13 @@ TEST_F(BaseEngine, StartSaysWhyItFails) {
     m_modes->SetAddCertChainToSignature(true);
     m_modes->SetSSLCAPath(Path("missing"));
     EXPECT_EQ(Start(), EngineMisconfigured);
-    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10462)));
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(msg::BadChainFolder)));
     m_modes->SetAddCertChainToSignature(false);
 
     m_core->SelectCertificate(nullptr);
     EXPECT_EQ(Start(), EngineUnsupported);
-    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10304), CMsg::Text(10177)));
+    EXPECT_THAT(m_events.Take(),
+                ElementsAre(CMsg::Text(msg::SessionNotOpened), CMsg::Text(msg::SessionFailed)));
     EXPECT_EQ(m_engine.GetState(), EngineStopped);
 
     m_core->SetTimestampInstance(true);
@@ -325,7 +326,7 @@ TEST_F(BaseEngine, StartSaysWhyItFails) {
     m_modes->SetBinaryMode(Modes::SMIME_TIMESTAMP);
     Settings(*m_core).GetPDFSignatureAttributes()->SetTimestampURL("");
     EXPECT_EQ(Start(), EngineMisconfigured);
-    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10393)));
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(msg::NoTimestampServer)));
 }
 
 // The session must not be closed under a signature, and a document that comes too late is not at fault.
@@ -356,7 +357,7 @@ TEST_F(BaseEngine, StopEndsTheWaitForABlockedTarget) {
     };
     EXPECT_EQ(Sign("a.txt"), EngineNotRunning);
     EXPECT_EQ(m_result.result, LeftInPlace);
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10397)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::OldTargetNotDeleted)));
     EXPECT_EQ(Text("in/a.txt"), "a document");
     EXPECT_TRUE(IsTemporaryFolderEmpty());
 }
@@ -405,7 +406,7 @@ TEST_F(BaseEngine, VisibleSignaturesAreSeen) {
     position.setDefinition("resources/console.xml");
     Settings(*m_core).AddPosition(position);
     ASSERT_EQ(m_engine.Initialize(m_core.get()), EngineSuccess);
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10209)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::BadAppearance)));
 }
 
 // It is signed all the same, without a time stamp, and the log must not claim one.
@@ -420,8 +421,8 @@ TEST_F(BaseEngine, SignatureThatDoesNotFitOnThePageIsInvisible) {
     EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/a.pdf"));
     EXPECT_THAT(Text("out/a.pdf"), testing::HasSubstr("/ContactInfo (help desk)"));
     const auto events = m_events.Take();
-    EXPECT_THAT(events, Contains(CMsg::Text(10364)));
-    EXPECT_TRUE(events.back().StartsWith(CMsg::Text(10302).BeforeFirst('%'))) << events.back();
+    EXPECT_THAT(events, Contains(CMsg::Text(msg::SignedInvisiblyInstead)));
+    EXPECT_TRUE(events.back().StartsWith(CMsg::Text(msg::SignedIn).BeforeFirst('%'))) << events.back();
 }
 
 TEST_F(BaseEngine, UsesNoProxyThatWasSwitchedOff) {

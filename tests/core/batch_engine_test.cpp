@@ -204,7 +204,7 @@ TEST_F(BatchEngine, StopInTheMiddleLeavesEverythingAsItWas) {
     };
     engine.Look();
     stopping.join();
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10225, wxString("7"), 3, 2)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::BatchRestored, wxString("7"), 3, 2)));
     EXPECT_THAT(Files("in"), UnorderedElementsAre("1.pdf", "2.pdf", "3.pdf"));
     EXPECT_THAT(Files("out"), ElementsAre("1.pdf"));
     EXPECT_EQ(Text("out/1.pdf"), "of yesterday");
@@ -276,7 +276,7 @@ TEST_F(BatchEngine, XmlIndexReachesOnlyTheInputFolder) {
     for (const auto& row : bad) {
         Write("index/in/a.xml", XmlIndex(row.documents, row.id));
         engine.Look();
-        EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10413)));
+        EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(msg::BadIndexFile)));
         EXPECT_THAT(Files("index/in"), IsEmpty());
     }
     EXPECT_EQ(Files("index/error").size(), std::size(bad));  // none replaces another
@@ -318,7 +318,7 @@ TEST_F(BatchEngine, IndexThatCannotMoveIsNotSignedTwice) {
     Write("index/in/a.xml", XmlIndex({"1"}));
     engine.onDocument = [&](int) { fs::remove(m_home / "index/out"); };
     engine.Look();
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10137)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::SourceNotCopied)));
     fs::create_directory(m_home / "index/out");
     engine.Look();
     EXPECT_EQ(engine.documents, 1);
@@ -361,9 +361,9 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
                                 invalid + "\r\n\r\n" + KofaxEntry("ONE", 9, "2"));
     engine.Look();
     EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
-    EXPECT_THAT(m_events.messages, Contains(CMsg::Text(10413)));
-    EXPECT_THAT(m_events.Take(),
-                Contains(CMsg::Format(10180, wxString("One"), wxString::FromUTF8("../../Cläss"), 2)));
+    EXPECT_THAT(m_events.messages, Contains(CMsg::Text(msg::BadIndexFile)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::BatchFound, wxString("One"),
+                                                       wxString::FromUTF8("../../Cläss"), 2)));
     const std::string rest = Text("index/in/a.TXT");
     engine.Look();
     EXPECT_THAT(m_events.Take(), IsEmpty());  // told already
@@ -438,11 +438,12 @@ TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
         m_events.Take();
         for (const char* location : {"in", "in/../in", "."}) {
             look("x", m_home / location);
-            EXPECT_THAT(m_events.Take(),
-                        Contains(CMsg::Format(11016, wxString((m_home / location).string()))));
+            EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::IndexNamesOtherFolder,
+                                                               wxString((m_home / location).string()))));
         }
         look("x", "D:\\scans\\B");  // told as it was written
-        EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(11016, wxString("D:\\scans\\B"))));
+        EXPECT_THAT(m_events.Take(),
+                    Contains(CMsg::Format(msg::IndexNamesOtherFolder, wxString("D:\\scans\\B"))));
         EXPECT_TRUE(fs::exists(m_home / "in/C/5.pdf"));
         look("x", m_home / "in2");
         EXPECT_EQ(fs::exists(m_home / "in2/4.pdf"), rejectsBatch);
@@ -471,7 +472,7 @@ TEST_F(BatchEngine, KodakBatchFileThatWasCutShortWaits) {
     Write("in/b.xml", description);  // "…2"
     engine.Look();
     engine.Look();
-    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(13213)));
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(msg::IndexIncomplete)));
     EXPECT_THAT(Files("in"), UnorderedElementsAre("B1/1.pdf", "b.xml"));
     Write("in/b.xml", description + "\"");
     engine.Look();
@@ -532,7 +533,7 @@ TEST_F(BatchEngine, OperatorSeesSelectedDocuments) {
         EXPECT_THAT(look(engine), ElementsAre(0, 2));  // the last one, too, although the first was refused
         EXPECT_THAT(Files("out"), UnorderedElementsAre("2.pdf", "3.pdf"));
         EXPECT_THAT(Files("error"), ElementsAre("1.pdf"));
-        EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10119, 2, 3, wxString("7"))));
+        EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::ReviewSelection, 2, 3, wxString("7"))));
     }
     // Where a refusal gives up the batch, the operator is asked: no, look again; no, sign it then.
     settings.SetErrorStrategy(CKofaxXmlEngineDescriptor::REJECT_BATCH);

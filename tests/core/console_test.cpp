@@ -113,7 +113,7 @@ TEST_F(Console, AnswersByTheStateOfItsConnection) {
     };
     for (const auto& [line, reply] : dialogue) EXPECT_EQ(Ask(line), reply) << line;
     EXPECT_EQ(m_processor->GetState(), CmdProcessor::Ended);
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10252, wxString("Ada"))));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::ConsoleLogonFailed, wxString("Ada"))));
 }
 
 TEST_F(Console, SteersTheSession) {

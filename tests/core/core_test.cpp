@@ -38,7 +38,8 @@ TEST_F(Core, OnlyARunningCorePausesAndOnlyAPausedOneResumes) {
 TEST_F(Core, StartNamesEverythingThatIsMissing) {
     m_core->SetTimestampInstance(false);
     EXPECT_EQ(m_core->Start(), QuillmarkCore::Failure);
-    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10218), CMsg::Text(10219)));
+    EXPECT_THAT(m_events.Take(),
+                ElementsAre(CMsg::Text(msg::CertificateUnusable), CMsg::Text(msg::NoConfiguration)));
 }
 
 TEST_F(Core, SearchesTheCertificateThatItStartsWith) {
@@ -50,10 +51,11 @@ TEST_F(Core, SearchesTheCertificateThatItStartsWith) {
     const auto first = m_core->SearchAutoStartCert(CConfiguration::VALID_FIRST_CERT);
     ASSERT_TRUE(first);
     EXPECT_EQ(first->getSerialNum(), certificates[lab::rsa]->getSerialNum());
-    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10549)));
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(msg::SearchFirst)));
 
     EXPECT_FALSE(m_core->SearchAutoStartCert(CConfiguration::VALID_SINGLE_CERT));  // there are several
-    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(10546), CMsg::Text(10552)));
+    EXPECT_THAT(m_events.Take(),
+                ElementsAre(CMsg::Text(msg::SearchSingle), CMsg::Text(msg::NoValidAutostartCertificate)));
     EXPECT_FALSE(m_core->SearchAutoStartCert(CConfiguration::VALID_FIRST_QESCERT));
 
     const auto bySerial = [&](const wxString& serial) {
@@ -66,9 +68,9 @@ TEST_F(Core, SearchesTheCertificateThatItStartsWith) {
     EXPECT_TRUE(bySerial(serial.Upper()));
     const wxString expired = certificates[lab::expired]->getSerialNum();
     EXPECT_FALSE(bySerial(expired));
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10556, expired)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::AutostartCertificateInvalid, expired)));
     EXPECT_FALSE(bySerial("4711"));
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10085, "4711")));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::AutostartCertificateMissing, "4711")));
 }
 
 // Another key file may stand behind the same setting; the certificate store stays what it is.
@@ -82,7 +84,7 @@ TEST_F(Core, NewConfigurationOpensTheKeySourceAgainWhereItMayHaveChanged) {
         return m_events.Take();
     };
     EXPECT_THAT(update(CConfiguration::WINDOWS_CERTSTORE), IsEmpty());
-    EXPECT_THAT(update(CConfiguration::PKCS12), Contains(CMsg::Text(10246)));
+    EXPECT_THAT(update(CConfiguration::PKCS12), Contains(CMsg::Text(msg::KeySourceChanged)));
 
     ASSERT_TRUE(std::filesystem::remove(m_home / "config2.xml"));
     Settings(*m_core).SetEmailThreshold(2);
@@ -113,7 +115,7 @@ TEST_F(CoreAlone, StartsAndStartsAgain) {
     StartAlone();
     ASSERT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
     EXPECT_FALSE(m_core->IsTimestampInstance());
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10376, "SHA-256", "31.12.2029 (SOG-IS)")));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::HashUsed, "SHA-256", "31.12.2029 (SOG-IS)")));
 
     EXPECT_EQ(m_core->Pause(), QuillmarkCore::Success);
     EXPECT_EQ(m_core->Start(), QuillmarkCore::Success);  // resumes
@@ -159,7 +161,7 @@ TEST_F(CoreAlone, StopDuringAStartIsNotLost) {
     struct : Recorder {
         QuillmarkCore* core = nullptr;
         void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
-            if (message.StartsWith(CMsg::Text(10132).BeforeFirst('%'))) core->Stop();
+            if (message.StartsWith(CMsg::Text(msg::EngineInitialized).BeforeFirst('%'))) core->Stop();
         }
     } stopper;
     stopper.core = m_core.get();
@@ -177,7 +179,7 @@ TEST_F(Core, BrokenFileLeavesTheConfigurationInForce) {
     m_core->LoadConfig(true);
     EXPECT_EQ(m_core->GetConfig()->GetEmailThreshold(), 4);
     EXPECT_EQ(platform::textOf(*platform::readFile(m_home / "config2.xml")), broken);
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10219)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::NoConfiguration)));
 }
 
 TEST_F(Core, KnowsTheDeliveredPassword) {
@@ -201,7 +203,8 @@ TEST_F(Core, ServiceSpeaksTheLanguageOfItsConfiguration) {
     EXPECT_EQ(m_context->GetLanguage(), "PL");
     m_core->LoadConfig(true);  // as operators do
     EXPECT_EQ(CMsg::m_iLanguage, 0);
-    EXPECT_THAT(m_events.Take(), Not(Contains(CMsg::Format(10369, "resources/ERRORCODES-PL.xml"))));
+    EXPECT_THAT(m_events.Take(),
+                Not(Contains(CMsg::Format(msg::NoErrorTexts, "resources/ERRORCODES-PL.xml"))));
     EXPECT_EQ(cordelapi::core::CVerificationError::GetErrorString(0), "Signature is valid");
     StartApp("<language>GERMAN</language>");
     EXPECT_EQ(CMsg::m_iLanguage, 1);

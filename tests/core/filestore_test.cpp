@@ -105,7 +105,7 @@ TEST_F(Filestore, ServersDoNotWorkInTheSameFolder) {
     EXPECT_THAT(m_events.Take(), IsEmpty());
     anotherServer.reset();
     worker.Scan();  // by an engine that is not running
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10130, 0, 0, 1)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::BatchStatistics, 0, 0, 1)));
 }
 
 // As a signing service does that first wants to know more from the signer.
@@ -124,7 +124,7 @@ TEST_F(Filestore, AnswerWithoutASignedFileIsNoSignature) {
     Write("in/2.pdf", "too large");
     Write("out/1.pdf", "of yesterday");
     Worker(engine).Scan();
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10289)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::NotSignable)));
     for (const char* name : {"1.pdf", "2.pdf"}) {
         EXPECT_TRUE(fs::exists(m_home / "err" / name));
         EXPECT_FALSE(fs::exists(m_home / "in" / name));
@@ -233,16 +233,17 @@ TEST_F(Filestore, RefusesFoldersThatMixItsDocumentsUp) {
         EXPECT_EQ(sound, events.empty());
         return events;
     };
-    const wxString refusal = CMsg::Text(10094);
+    const wxString refusal = CMsg::Text(msg::BadFolders);
     Settings(*m_core).GetFilestoreProperties()->SetBackupDocuments(false);
     EXPECT_THAT(complaints("in", "out", "err", "in"), IsEmpty());  // no backup is made
     fs::create_directory(m_home / "IN");
-    EXPECT_THAT(complaints("in", "IN", "err", "bak"), ElementsAre(CMsg::Text(10408), refusal));
+    EXPECT_THAT(complaints("in", "IN", "err", "bak"), ElementsAre(CMsg::Text(msg::OutputIsInput), refusal));
     fs::create_directory_symlink("in", m_home / "link");
-    EXPECT_THAT(complaints("in", "out", "link", "bak"), ElementsAre(CMsg::Text(10409), refusal));
-    EXPECT_THAT(complaints("in", "missing", "err", "bak"), ElementsAre(CMsg::Text(10174), refusal));
+    EXPECT_THAT(complaints("in", "out", "link", "bak"), ElementsAre(CMsg::Text(msg::ErrorIsInput), refusal));
+    EXPECT_THAT(complaints("in", "missing", "err", "bak"),
+                ElementsAre(CMsg::Text(msg::NoOutputFolder), refusal));
 
     Settings(*m_core).GetFilestoreProperties()->SetBackupDocuments(true);
     EXPECT_THAT(complaints("in", "out", "err", "err"), IsEmpty());
-    EXPECT_THAT(complaints("in", "out", "err", "out"), ElementsAre(CMsg::Text(10412), refusal));
+    EXPECT_THAT(complaints("in", "out", "err", "out"), ElementsAre(CMsg::Text(msg::OutputIsBackup), refusal));
 }

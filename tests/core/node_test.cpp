@@ -73,7 +73,7 @@ TEST_F(Core, NodesSignTheFilesThatTheirTasksName) {
     EXPECT_EQ(postgres.sql("SELECT statusid FROM engines"), "3\n");
     m_core.reset();
     EXPECT_EQ(postgres.sql("SELECT statusid FROM engines"), "1\n");
-    EXPECT_THAT(m_events.messages, Contains(CMsg::Format(10243, "Finance(north)", 1)));
-    EXPECT_THAT(m_events.messages, Contains(CMsg::Format(10243, "<unknown>", 2)));
-    EXPECT_EQ(std::ranges::count(m_events.messages, CMsg::Text(10108)), 1);
+    EXPECT_THAT(m_events.messages, Contains(CMsg::Format(msg::TaskReceived, "Finance(north)", 1)));
+    EXPECT_THAT(m_events.messages, Contains(CMsg::Format(msg::TaskReceived, "<unknown>", 2)));
+    EXPECT_EQ(std::ranges::count(m_events.messages, CMsg::Text(msg::NodeDatabaseError)), 1);
 }

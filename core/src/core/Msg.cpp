@@ -11,7 +11,9 @@ struct Message {
     const char* english;
 };
 constexpr Message messages[] = {
+#define MESSAGE(key, name, german, english) {key, german, english},
 #include "core/src/core/Messages.inc"
+#undef MESSAGE
 };
 static_assert(std::ranges::is_sorted(messages, {}, &Message::key));
 

@@ -2,6 +2,13 @@
 
 #include <wx/string.h>
 
+// The names of the messages: msg::SessionOpened.
+namespace msg {
+#define MESSAGE(key, name, german, english) inline constexpr unsigned name = key;
+#include "core/src/core/Messages.inc"
+#undef MESSAGE
+}
+
 // Texts for users and operators, by number, in German and English.
 class CMsg {
 public:

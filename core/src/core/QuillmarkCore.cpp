@@ -35,7 +35,7 @@ QuillmarkCore::~QuillmarkCore() {
     if (m_remoteConnector) m_remoteConnector->Stop();
     m_remoteConnector.reset();
     StopEngine();
-    m_configuredSlot.LogEvent(event::Success, event::BaseApplication, {}, CMsg::Text(10097));
+    m_configuredSlot.LogEvent(event::Success, event::BaseApplication, {}, CMsg::Text(msg::AppClosed));
 }
 
 void QuillmarkCore::StartApp(bool reloadConfig) {
@@ -44,17 +44,19 @@ void QuillmarkCore::StartApp(bool reloadConfig) {
     if (m_callerIsService) ApplyLanguage();
     InitLoggers();
 
-    LogEvent(event::Success, event::BaseApplication, CMsg::Text(10074));
-    if (m_profileSelectionCanceled) LogEvent(event::Info, event::BaseApplication, CMsg::Text(10073));
-    LogEvent(event::Success, event::BaseApplication, CMsg::Format(10371, m_profileName));
+    LogEvent(event::Success, event::BaseApplication, CMsg::Text(msg::AppStarted));
+    if (m_profileSelectionCanceled)
+        LogEvent(event::Info, event::BaseApplication, CMsg::Text(msg::ProfileChoiceCancelled));
+    LogEvent(event::Success, event::BaseApplication, CMsg::Format(msg::ProfileUsed, m_profileName));
     const wxString& configfile = m_context->GetConfigfile();
-    LogEvent(event::Success, event::BaseApplication, configfile, CMsg::Format(10206, configfile));
+    LogEvent(event::Success, event::BaseApplication, configfile,
+             CMsg::Format(msg::ConfigurationRead, configfile));
 
     const auto config = GetConfig();
     m_useRemoteSign = config->GetRemoteSignDescriptor()->IsActivated();
 
     InitProvider();
-    if (m_view) m_view->SetStatusText(CMsg::Text(10115));
+    if (m_view) m_view->SetStatusText(CMsg::Text(msg::Ready));
     if (!m_useRemoteSign) InitCSP();
     if (config->IsAutostart()) DoAutostart();
     StartRemoteConsole();
@@ -106,7 +108,7 @@ void QuillmarkCore::InitProvider() {
     if (m_errorCodes->Initialize(codes))
         m_provider->AttachErrorCodeResolver(m_errorCodes.get());
     else
-        LogEvent(event::Error, event::BaseApplication, codes, CMsg::Format(10369, codes));
+        LogEvent(event::Error, event::BaseApplication, codes, CMsg::Format(msg::NoErrorTexts, codes));
 
     const wxString policy = ResourceFile(*m_context, m_context->GetAlgorithmSuitability());
     if (!platform::fileFacts(cordelapi::text::path(policy))) return;
@@ -115,7 +117,7 @@ void QuillmarkCore::InitProvider() {
         m_suitability->setModel(-1);
         m_provider->AttachAlgorithmSuitability(m_suitability.get());
     } else {
-        LogEvent(event::Error, event::BaseApplication, policy, CMsg::Format(12773, policy));
+        LogEvent(event::Error, event::BaseApplication, policy, CMsg::Format(msg::BadSuitabilityFile, policy));
     }
 }
 
@@ -135,7 +137,8 @@ void QuillmarkCore::LoadConfig(bool reload) {
             CMsg::m_iLanguage = fresh->GetLanguage() != CConfiguration::ENGLISH &&
                                 !(m_callerIsService && fresh->GetLanguage() == CConfiguration::POLISH);
         } else {
-            LogEvent(event::Error, event::BaseApplication, m_context->GetConfigfile(), CMsg::Text(10219));
+            LogEvent(event::Error, event::BaseApplication, m_context->GetConfigfile(),
+                     CMsg::Text(msg::NoConfiguration));
         }
     }
     CopySessionConstraint();
@@ -157,7 +160,7 @@ bool QuillmarkCore::UpdateConfig(std::shared_ptr<const CConfiguration> config, b
     CopySessionConstraint();
     // A card or key file may have changed although its kind has not. Before StartApp there is none to open.
     if (m_provider && (config->GetCSPMode() != m_cspMode || config->isCSPModeWithOpenSSL())) {
-        LogEvent(event::Info, event::BaseApplication, CMsg::Text(10246));
+        LogEvent(event::Info, event::BaseApplication, CMsg::Text(msg::KeySourceChanged));
         InitCSP();
     }
     return !store || SaveConfig();
@@ -175,9 +178,9 @@ bool QuillmarkCore::SaveConfig() {
     const wxString file = config->GetConfigFileName();
     const bool stored = CConfiguration(*config).Store();
     if (stored)
-        LogEvent(event::Success, event::BaseApplication, file, CMsg::Format(10399, file));
+        LogEvent(event::Success, event::BaseApplication, file, CMsg::Format(msg::ConfigurationSaved, file));
     else
-        LogEvent(event::Error, event::BaseApplication, file, CMsg::Format(10402, file));
+        LogEvent(event::Error, event::BaseApplication, file, CMsg::Format(msg::ConfigurationNotSaved, file));
     return stored;
 }
 
@@ -202,10 +205,10 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
         LogEvent(event::Error, event::SignatureSession, CMsg::Text(key));
         ready = false;
     };
-    if (m_useRemoteSign && !remoteCert) refuse(10426);
+    if (m_useRemoteSign && !remoteCert) refuse(msg::NoRemoteCertificate);
     const bool needsKey = !m_useRemoteSign && !m_timestampInstance;
-    if (needsKey && (!certificate || !m_hasKeySource)) refuse(10218);
-    if (!config) refuse(10219);
+    if (needsKey && (!certificate || !m_hasKeySource)) refuse(msg::CertificateUnusable);
+    if (!config) refuse(msg::NoConfiguration);
     if (!ready) return Failure;
 
     const unsigned stops = m_stops;
@@ -214,13 +217,14 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     m_status.compare_exchange_strong(running, Stopped);
     const std::shared_ptr<ISignatureEngine> engine = CEngineFactory::GetEngine(config->GetOperationMode());
     if (!engine) {
-        refuse(10131);
+        refuse(msg::EngineNotInitialized);
         return Failure;
     }
     m_engine = engine;
-    LogEvent(event::Success, event::BaseApplication, CMsg::Format(10132, engine->GetEngineName()));
+    LogEvent(event::Success, event::BaseApplication,
+             CMsg::Format(msg::EngineInitialized, engine->GetEngineName()));
     if (engine->Initialize(this) != EngineSuccess) {
-        refuse(10131);
+        refuse(msg::EngineNotInitialized);
         return Failure;
     }
     // Running from here on: the first document may already fail and stop the core while Start returns.
@@ -234,20 +238,20 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     if (!started) {
         running = Running;
         m_status.compare_exchange_strong(running, before);
-        refuse(10280);
+        refuse(msg::SessionNotStarted);
         return Failure;
     }
 
     unsigned title = 0;
     if (certificate) {
         writeSignCertInfoFile(certificate->getValidTo());
-        title = certificate->isQualified() ? 10293 : 10295;
+        title = certificate->isQualified() ? msg::TitleQualified : msg::TitleSigning;
     } else if (remoteCert) {
         writeSignCertInfoFile(remoteCert->validto);
-        title = remoteCert->IsQualified() ? 10293 : 10295;
+        title = remoteCert->IsQualified() ? msg::TitleQualified : msg::TitleSigning;
     }
-    if (m_timestampInstance) title = 10390;
-    if (config->GetAdvancedMode()) title = 11034;
+    if (m_timestampInstance) title = msg::TitleTimestamp;
+    if (config->GetAdvancedMode()) title = msg::TitleAdvanced;
     SetTitle(CMsg::Text(title));
     return Success;
 }
@@ -257,12 +261,12 @@ void QuillmarkCore::StopEngine() {
 }
 
 int QuillmarkCore::Stop() {
-    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10309));
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionClosed));
     ++m_stops;
     m_status = Stopped;
     if (m_view) m_view->RefreshState();
     if (const auto engine = m_engine.load()) engine->Stop();
-    SetTitle(CMsg::Text(10115));
+    SetTitle(CMsg::Text(msg::Ready));
     return Success;
 }
 
@@ -270,10 +274,10 @@ int QuillmarkCore::Pause() {
     int running = Running;
     if (!m_status.compare_exchange_strong(running, Paused)) return Failure;
     if (const auto engine = m_engine.load()) engine->Pause();
-    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10307));
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionPaused));
     if (const auto certificate = GetCertificate())
-        SetTitle(CMsg::Text(certificate->isQualified() ? 10292 : 10291));
-    if (GetConfig()->GetAdvancedMode()) SetTitle(CMsg::Text(11035));
+        SetTitle(CMsg::Text(certificate->isQualified() ? msg::TitleQualifiedPaused : msg::TitlePaused));
+    if (GetConfig()->GetAdvancedMode()) SetTitle(CMsg::Text(msg::TitleAdvancedPaused));
     return Success;
 }
 
@@ -281,8 +285,8 @@ int QuillmarkCore::Resume() {
     int paused = Paused;
     if (!m_status.compare_exchange_strong(paused, Running)) return Failure;
     if (const auto engine = m_engine.load()) engine->Resume();
-    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10308));
-    SetTitle(CMsg::Text(m_timestampInstance ? 10390 : 10295));
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionResumed));
+    SetTitle(CMsg::Text(m_timestampInstance ? msg::TitleTimestamp : msg::TitleSigning));
     return Success;
 }
 
@@ -324,7 +328,7 @@ int QuillmarkCore::RemoteUserSignDocument(const wxString& user, const wxString& 
                                           SignResultDescriptor* result) {
     const auto engine = m_engine.load();
     if (!m_remoteConnector || !engine || !engine->AcceptsConsoleDocuments()) return Failure;
-    LogEvent(event::Success, event::RemoteConnector, CMsg::Format(10250, user, document));
+    LogEvent(event::Success, event::RemoteConnector, CMsg::Format(msg::ConsoleSign, user, document));
     return engine->Sign(document, result);
 }
 
@@ -334,7 +338,7 @@ void QuillmarkCore::setCallerIsService(bool service) {
 }
 
 wxString QuillmarkCore::GetVersion() const {
-    return CMsg::Text(10076) + " (Lib " + cordelapi::core::CSignatureProvider::getVersion() + ")";
+    return CMsg::Text(msg::Version) + " (Lib " + cordelapi::core::CSignatureProvider::getVersion() + ")";
 }
 
 wxString QuillmarkCore::GetInstanceName() const {

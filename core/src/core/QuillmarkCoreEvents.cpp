@@ -29,7 +29,7 @@ bool QuillmarkCore::AskOperator(unsigned title, unsigned question) {
 }
 
 wxString QuillmarkCore::StartPINInput() {
-    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10337));
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::PinByKeyboard));
     if (!m_view) return {};
     const auto config = GetConfig();
     const auto* card = config->GetCSPModuleDescriptor();
@@ -39,7 +39,7 @@ wxString QuillmarkCore::StartPINInput() {
 }
 
 wxString QuillmarkCore::StartPacePINInput(int pinLength) {
-    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10602));
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::CanByKeyboard));
     if (!m_view) return {};
     const auto config = GetConfig();
     const auto* card = config->GetCSPModuleDescriptor();
@@ -54,41 +54,41 @@ wxString QuillmarkCore::StartPacePINInput(int pinLength) {
 }
 
 void QuillmarkCore::StartPINInputOnReader() {
-    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10338));
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::PinByPad));
     const auto config = GetConfig();
     if (m_view && config->GetCSPMode() == CConfiguration::VORLUND_CSP)
         m_view->OpenPINDialog(config->GetCSPModuleDescriptor()->GetName());
 }
 
 void QuillmarkCore::EndPINInputOnReader() {
-    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10126));
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::PinEntered));
     if (m_view && GetConfig()->GetCSPMode() == CConfiguration::VORLUND_CSP) m_view->ClosePINDialog();
 }
 
 void QuillmarkCore::StartPINInputOnCSP() {
-    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10339));
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::PinByCsp));
 }
 
 void QuillmarkCore::EndPINInputOnCSP() {
-    LogEvent(event::Info, event::SignatureSession, CMsg::Text(10127));
+    LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::CspPinEntered));
 }
 
 void QuillmarkCore::RemoteConnEstablished(const wxString& peer) {
-    LogEvent(event::Info, event::RemoteConnector, CMsg::Format(10248, peer));
+    LogEvent(event::Info, event::RemoteConnector, CMsg::Format(msg::ConsoleConnected, peer));
 }
 
 void QuillmarkCore::RemoteConnFinished() {
-    LogEvent(event::Info, event::RemoteConnector, CMsg::Text(10249));
+    LogEvent(event::Info, event::RemoteConnector, CMsg::Text(msg::ConsoleDisconnected));
 }
 
 void QuillmarkCore::RemoteUserLogonSucceeded(const wxString& user) {
-    LogEvent(event::Success, event::RemoteConnector, CMsg::Format(10253, user));
+    LogEvent(event::Success, event::RemoteConnector, CMsg::Format(msg::ConsoleLogon, user));
 }
 
 void QuillmarkCore::RemoteUserLogonFailed(const wxString& user) {
-    LogEvent(event::Error, event::RemoteConnector, CMsg::Format(10252, user));
+    LogEvent(event::Error, event::RemoteConnector, CMsg::Format(msg::ConsoleLogonFailed, user));
 }
 
 void QuillmarkCore::RemoteUserLogoff(const wxString& user) {
-    LogEvent(event::Success, event::RemoteConnector, CMsg::Format(10251, user));
+    LogEvent(event::Success, event::RemoteConnector, CMsg::Format(msg::ConsoleLogoff, user));
 }

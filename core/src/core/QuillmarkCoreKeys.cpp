@@ -45,8 +45,10 @@ struct SearchRule {
 };
 
 const SearchRule* FindRule(int strategy) {
-    static constexpr SearchRule rules[] = {{10546, true, -1},  {10547, true, 0},  {10548, true, 1},
-                                           {10549, false, -1}, {10550, false, 0}, {10551, false, 1}};
+    static constexpr SearchRule rules[] = {
+        {msg::SearchSingle, true, -1},         {msg::SearchSingleAdvanced, true, 0},
+        {msg::SearchSingleQualified, true, 1}, {msg::SearchFirst, false, -1},
+        {msg::SearchFirstAdvanced, false, 0},  {msg::SearchFirstQualified, false, 1}};
     const int index = strategy - CConfiguration::VALID_SINGLE_CERT;
     return index >= 0 && index < int(std::size(rules)) ? &rules[index] : nullptr;
 }
@@ -86,34 +88,34 @@ bool QuillmarkCore::InitKeySource(int wanted) {
         const auto config = GetConfig();
         LogEvent(event::Error, event::SignatureSession,
                  wanted == CSignatureProvider::PKCS12_FILE
-                     ? CMsg::Text(10510)
-                     : CMsg::Format(10276, config->GetCSPModuleDescriptor()->GetName()));
+                     ? CMsg::Text(msg::BadKeyFileSettings)
+                     : CMsg::Format(msg::ReaderNotAssigned, config->GetCSPModuleDescriptor()->GetName()));
         logger.error("this server has no module for the configured <cspmode>");
         return false;
     }
     if (m_cspMode == CSignatureProvider::SMARTCARD_MODULE) return InitSmartcardModule();
     if (m_cspMode == CSignatureProvider::PKCS12_FILE) return InitPKCS12File();
-    LogEvent(event::Success, event::SignatureSession, CMsg::Text(10382));
+    LogEvent(event::Success, event::SignatureSession, CMsg::Text(msg::KeysInStore));
     return true;
 }
 
 bool QuillmarkCore::InitSmartcardModule() {
     const auto config = GetConfig();
     const auto* card = config->GetCSPModuleDescriptor();
-    LogEvent(event::Success, event::SignatureSession, CMsg::Text(10378));
+    LogEvent(event::Success, event::SignatureSession, CMsg::Text(msg::KeysOnCard));
     CSmartcardModule::InitLogging(card->GetLogfile(), card->GetLogdetail());
-    LogEvent(event::Success, event::SignatureSession, CMsg::Format(10107, card->GetName()));
+    LogEvent(event::Success, event::SignatureSession, CMsg::Format(msg::ReaderUsed, card->GetName()));
 
     const wxString& file = m_context->GetReaderConfigLocation();
-    LogEvent(event::Success, event::SignatureSession, file, CMsg::Format(10381, file));
+    LogEvent(event::Success, event::SignatureSession, file, CMsg::Format(msg::ReadingReaders, file));
     const auto reader = FindCardReader();
     if (reader.getId() < 0) {
-        LogEvent(event::Error, event::SignatureSession, file, CMsg::Format(10276, file));
+        LogEvent(event::Error, event::SignatureSession, file, CMsg::Format(msg::ReaderNotAssigned, file));
         logger.error("no such card reader: is it connected, and does pcscd run?");
         return false;
     }
     LogEvent(event::Success, event::SignatureSession, file,
-             CMsg::Format(10380, reader.getAlias(), reader.getId(), reader.getName()));
+             CMsg::Format(msg::ReaderSelected, reader.getAlias(), reader.getId(), reader.getName()));
     m_provider->setSSLReaderID(reader.getId());
     m_provider->setSSLSlotID(card->GetSlotId());
     m_provider->setSSLCertID(card->GetCertId());
@@ -149,17 +151,17 @@ bool QuillmarkCore::InitPKCS12File() {
     const auto config = GetConfig();
     const auto* settings = config->GetPKCS12ModuleDescriptor();
     const wxString file = settings->GetFilename();
-    LogEvent(event::Success, event::SignatureSession, CMsg::Text(10508));
+    LogEvent(event::Success, event::SignatureSession, CMsg::Text(msg::KeysInFile));
     m_provider->setSoftcertP12File(file);
     m_provider->setSoftcertPassword(settings->GetPassword());
     if (settings->GetPassword().empty())
-        LogEvent(event::Warning, event::SignatureSession, file, CMsg::Text(10507));
+        LogEvent(event::Warning, event::SignatureSession, file, CMsg::Text(msg::KeyFilePasswordEmpty));
     if (const auto status = m_provider->CheckP12File(); !status.wasSuccesful()) {
         LogEvent(event::Error, event::SignatureSession, file,
-                 CMsg::Text(10510) + " " + status.getErrorDescription());
+                 CMsg::Text(msg::BadKeyFileSettings) + " " + status.getErrorDescription());
         return false;
     }
-    LogEvent(event::Success, event::SignatureSession, file, CMsg::Text(10509));
+    LogEvent(event::Success, event::SignatureSession, file, CMsg::Text(msg::KeyFileUsable));
     return true;
 }
 
@@ -176,12 +178,13 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
 
     if (strategy == CConfiguration::CERT_SERIALNUMBER) {
         const wxString serial = GetConfig()->GetAutostartCertificate();
-        LogEvent(event::Info, event::SignatureSession, CMsg::Format(10545, serial));
+        LogEvent(event::Info, event::SignatureSession, CMsg::Format(msg::SearchBySerialNumber, serial));
         for (auto& cert : certificates) {
             if (!cert->getSerialNum().IsSameAs(serial, false)) continue;
-            return cert->isValid() ? std::move(cert) : fail(CMsg::Format(10556, serial));
+            return cert->isValid() ? std::move(cert)
+                                   : fail(CMsg::Format(msg::AutostartCertificateInvalid, serial));
         }
-        return fail(CMsg::Format(10085, serial));
+        return fail(CMsg::Format(msg::AutostartCertificateMissing, serial));
     }
 
     const SearchRule* rule = FindRule(strategy);
@@ -189,7 +192,7 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(rule->announcement));
     if (m_provider->GetSignCSPMode() == CSignatureProvider::PKCS12_FILE && !certificates.empty() &&
         certificates[0]->isExpired())
-        return fail(CMsg::Format(10556, certificates[0]->getSerialNum()));
+        return fail(CMsg::Format(msg::AutostartCertificateInvalid, certificates[0]->getSerialNum()));
     std::unique_ptr<CCertRaw> found;
     for (auto& cert : certificates) {
         if (!Fits(*cert, *rule)) continue;
@@ -197,7 +200,7 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
             logger.error(
                 "several certificates are valid: <searchstrategy>CERT_SERIALNUMBER and <certificate> "
                 "select one");
-            return fail(CMsg::Text(10552));
+            return fail(CMsg::Text(msg::NoValidAutostartCertificate));
         }
         found = std::move(cert);
         if (!rule->single) break;
@@ -206,7 +209,7 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
     if (m_provider->GetSignCSPMode() == CSignatureProvider::CERTIFICATE_STORE)
         logger.error("none of the ", certificates.size(), " certificates in ",
                      (platform::storeRoot() / "MY").string(), " is valid now and of the kind asked for");
-    return fail(CMsg::Text(10552));
+    return fail(CMsg::Text(msg::NoValidAutostartCertificate));
 }
 
 void QuillmarkCore::DoAutostart() {
@@ -227,9 +230,9 @@ void QuillmarkCore::AutostartLocal() {
     m_timestampInstance = false;
     if (m_provider->GetSignCSPMode() == CSignatureProvider::PKCS12_FILE) {
         const wxString file = m_provider->getSoftcertP12File();
-        const unsigned problem = file.empty()                                ? 10505
-                                 : !Exists(file)                             ? 10506
-                                 : m_provider->getSoftcertPassword().empty() ? 10507
+        const unsigned problem = file.empty()                                ? msg::NoKeyFileNamed
+                                 : !Exists(file)                             ? msg::KeyFileMissing
+                                 : m_provider->getSoftcertPassword().empty() ? msg::KeyFilePasswordEmpty
                                                                              : 0;
         if (problem) {
             LogEvent(event::Error, event::SignatureSession, file, CMsg::Text(problem));
@@ -238,7 +241,7 @@ void QuillmarkCore::AutostartLocal() {
     }
     if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE) WaitForCard();
     if (!m_hasKeySource) {  // the provider would offer the keys of another one
-        LogEvent(event::Error, event::SignatureSession, CMsg::Text(10218));
+        LogEvent(event::Error, event::SignatureSession, CMsg::Text(msg::CertificateUnusable));
         return;
     }
     const std::shared_ptr<const CCertRaw> cert =
@@ -246,9 +249,9 @@ void QuillmarkCore::AutostartLocal() {
     if (!cert) return;
 
     LogEvent(event::Success, event::SignatureSession,
-             CMsg::Format(10084, cert->getDisplayname(), cert->getSerialNum()));
+             CMsg::Format(msg::AutostartCertificate, cert->getDisplayname(), cert->getSerialNum()));
     if (config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartCert(*cert)) {
-        LogEvent(event::Warning, event::SignatureSession, CMsg::Text(10083));
+        LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::AutostartCancelled));
         return;
     }
     SelectCertificate(cert);
@@ -281,16 +284,18 @@ void QuillmarkCore::AutostartRemote() {
     for (const CRemoteSignCertInfo& offered : offer->certificates)
         if (offered.certID.IsSameAs(wanted, false)) cert = std::make_shared<CRemoteSignCertInfo>(offered);
     if (!cert) {
-        LogEvent(event::Error, event::SignatureSession, CMsg::Format(10085, wanted));
+        LogEvent(event::Error, event::SignatureSession,
+                 CMsg::Format(msg::AutostartCertificateMissing, wanted));
         return;
     }
 
     SetRemoteSignCertInfo(cert);
     SetRemoteSignLogin(std::make_shared<CRemoteSignLogin>(*login));
     LogEvent(event::Success, event::SignatureSession,
-             noSelection ? CMsg::Text(10425) : CMsg::Format(10084, cert->subject, cert->serialnum));
+             noSelection ? CMsg::Text(msg::NoAutostartCertificate)
+                         : CMsg::Format(msg::AutostartCertificate, cert->subject, cert->serialnum));
     if (!noSelection && config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartRemoteCert(*cert))
-        LogEvent(event::Warning, event::SignatureSession, CMsg::Text(10083));
+        LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::AutostartCancelled));
     else
         Start();
 }
@@ -299,7 +304,7 @@ void QuillmarkCore::SelectCertificate(std::shared_ptr<const CCertRaw> cert) {
     m_certificate = cert;
     if (!cert) return;
     LogEvent(event::Success, event::SignatureSession,
-             CMsg::Format(10372, cert->getSignerCN(), cert->getSerialNum()));
+             CMsg::Format(msg::CertificateSelected, cert->getSignerCN(), cert->getSerialNum()));
     LogDigestAlgoInfos(cert->isQualified(), cert->isEU_QCT_eSign(), cert->isEU_QCT_eSeal());
 }
 
@@ -308,7 +313,7 @@ void QuillmarkCore::SetRemoteSignCertInfo(std::shared_ptr<const CRemoteSignCertI
     if (!info) return;
     if (!remotesign::IsSignerNamedByTask(*GetConfig()))
         LogEvent(event::Success, event::SignatureSession,
-                 CMsg::Format(10372, info->subject, info->serialnum));
+                 CMsg::Format(msg::CertificateSelected, info->subject, info->serialnum));
     LogDigestAlgoInfos(info->IsQualified(), false, false);
 }
 
@@ -316,12 +321,13 @@ void QuillmarkCore::LogDigestAlgoInfos(bool qualified, bool signatureCert, bool 
     const int hash = GetConfig()->GetDigestAlgo();
     if (qualified) {
         LogEvent(event::Info, event::SignatureSession,
-                 CMsg::Text(sealCert        ? 10517
-                            : signatureCert ? 10516
-                                            : 10279));
-        if (hash == CConfiguration::SHA1) LogEvent(event::Error, event::SignatureSession, CMsg::Text(10277));
+                 CMsg::Text(sealCert        ? msg::ModeQualifiedSeal
+                            : signatureCert ? msg::ModeQualifiedSignature
+                                            : msg::ModeQualifiedCertificate));
+        if (hash == CConfiguration::SHA1)
+            LogEvent(event::Error, event::SignatureSession, CMsg::Text(msg::HashTooWeak));
     } else {
-        LogEvent(event::Success, event::SignatureSession, CMsg::Text(10278));
+        LogEvent(event::Success, event::SignatureSession, CMsg::Text(msg::ModeAdvancedCertificate));
     }
 
     const auto& algorithm = cordelapi::core::hashAlgorithm(hash);
@@ -338,7 +344,7 @@ void QuillmarkCore::LogDigestAlgoInfos(bool qualified, bool signatureCert, bool 
         end = DateText(checker.getDigestAlgoSuitability(algorithm.policyId));
     }
     if (name.empty()) name = algorithm.name;
-    LogEvent(event::Success, event::SignatureSession, CMsg::Format(10376, name, end));
+    LogEvent(event::Success, event::SignatureSession, CMsg::Format(msg::HashUsed, name, end));
 }
 
 // For monitors that warn before the certificate runs out.

@@ -75,7 +75,9 @@ bool CBaseEngine::ConfigureProvider() {
 
     const wxString issuers = modes->IsAddCertChainToSignature() ? modes->GetSSLCAPath() : wxString();
     const bool addChain = !issuers.empty() && wxFileName::DirExists(issuers);
-    if (addChain) m_core->LogEvent(event::Info, event::Configuration, issuers, CMsg::Format(10465, issuers));
+    if (addChain)
+        m_core->LogEvent(event::Info, event::Configuration, issuers,
+                         CMsg::Format(msg::ChainFolderUsed, issuers));
     m_provider->SetAddCertChainToSignature(addChain);
     m_provider->setCApath(addChain ? issuers : wxString());
 
@@ -96,29 +98,29 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
         const bool needsServer = modes->GetPDFMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP ||
                                  modes->GetBinaryMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP;
         if (needsServer && m_config->GetPDFSignatureAttributes()->GetTimestampURL().empty()) {
-            log(event::Fatal, event::Configuration, 10393);
+            log(event::Fatal, event::Configuration, msg::NoTimestampServer);
             return EngineMisconfigured;
         }
-        log(event::Success, event::SignatureSession, 10362);
+        log(event::Success, event::SignatureSession, msg::TimestampSessionOpened);
         return EngineSuccess;
     }
     if (IsRemoteSigning()) {
         if (!m_core->GetRemoteSignCertInfo()) {
-            log(event::Fatal, event::Configuration, 10426);
+            log(event::Fatal, event::Configuration, msg::NoRemoteCertificate);
             return EngineMisconfigured;
         }
-        log(event::Success, event::SignatureSession, 10427);
+        log(event::Success, event::SignatureSession, msg::RemoteSessionOpened);
         m_sessionStart = wxDateTime::Now().GetValue().GetValue();
         return EngineSuccess;
     }
     if (!m_certificate) {
-        log(event::Error, event::SignatureSession, 10304);
-        log(event::Fatal, event::SignatureSession, 10177);
+        log(event::Error, event::SignatureSession, msg::SessionNotOpened);
+        log(event::Fatal, event::SignatureSession, msg::SessionFailed);
         return EngineUnsupported;
     }
     if (!issuersFound) {
         logger.error("<sslcapath> names no folder: \"", cordelapi::text::utf8(modes->GetSSLCAPath()), "\"");
-        log(event::Error, event::SignatureSession, 10462);
+        log(event::Error, event::SignatureSession, msg::BadChainFolder);
         return EngineMisconfigured;
     }
 
@@ -136,16 +138,17 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
 
     if (!m_session->isSessionOpen()) {
         if (m_session->hasErrorOnBuildCertificateChain()) {
-            log(event::Error, event::SignatureSession, 10461);
-            log(event::Info, event::SignatureSession, 10309);
+            log(event::Error, event::SignatureSession, msg::NoCertificateChain);
+            log(event::Info, event::SignatureSession, msg::SessionClosed);
         } else {
             LogNoSession();
         }
         m_session.reset();
         return EngineNoSession;
     }
-    if (m_session->getCertificateChainListSize() > 0) log(event::Success, event::SignatureSession, 10463);
-    log(event::Success, event::SignatureSession, 10305);
+    if (m_session->getCertificateChainListSize() > 0)
+        log(event::Success, event::SignatureSession, msg::CertificateChainBuilt);
+    log(event::Success, event::SignatureSession, msg::SessionOpened);
     m_sessionStart = m_session->getStartedAt().GetValue().GetValue();
     return EngineSuccess;
 }
@@ -154,7 +157,7 @@ int CBaseEngine::OpenSession(bool silent, const wxString& pin) {
 void CBaseEngine::LogNoSession() {
     const int code = m_session->getErrorCode();
     const wxString reason = code ? " " + m_provider->status(code).getErrorDescription() : wxString();
-    m_core->LogEvent(event::Error, event::SignatureSession, CMsg::Text(10304) + reason);
+    m_core->LogEvent(event::Error, event::SignatureSession, CMsg::Text(msg::SessionNotOpened) + reason);
 }
 
 void CBaseEngine::LimitSession() {
@@ -174,12 +177,12 @@ void CBaseEngine::LimitSession() {
     };
     switch (m_limitMode) {
         case CSignatureSessionConstraint::NONE:
-            return log(CMsg::Text(10216));
+            return log(CMsg::Text(msg::SessionUnlimited));
         case CSignatureSessionConstraint::DOCUMENT_COUNT:
-            return log(CMsg::Format(10116, int(m_limit)));
+            return log(CMsg::Format(msg::SessionEndsAfterCount, int(m_limit)));
         case CSignatureSessionConstraint::TIMESPAN:
             m_sessionEnd = wxDateTime::Now() + wxTimeSpan::Minutes(m_limit);
-            return log(CMsg::Format(10261, m_sessionEnd.Format("%d.%m.%Y %H:%M")));
+            return log(CMsg::Format(msg::SessionEndsAt, m_sessionEnd.Format("%d.%m.%Y %H:%M")));
     }
 }
 

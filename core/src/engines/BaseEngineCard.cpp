@@ -34,24 +34,24 @@ public:
     // From the cache, else from the operator. Empty when nobody knows it.
     wxString Find() {
         const wxString serial = Card::GetSmartCardSerialNum(&m_card);
-        Log(event::Info, CMsg::Format(10605, serial));
+        Log(event::Info, CMsg::Format(msg::CanSearched, serial));
         const wxString known = m_cache.findPacePIN(serial);
         if (Card::IsSmartCardValiedPACEPin(&m_card, known)) {
-            Log(event::Success, CMsg::Format(10609, serial, hidden));
+            Log(event::Success, CMsg::Format(msg::CanFound, serial, hidden));
             return known;
         }
-        Log(event::Info, CMsg::Format(10606, serial));
+        Log(event::Info, CMsg::Format(msg::CanNotFound, serial));
         if (m_core.getCallerIsService()) {
-            Log(event::Warning, CMsg::Text(10608));
+            Log(event::Warning, CMsg::Text(msg::CanNotInService));
             return {};
         }
         const wxString entered = m_core.StartPacePINInput(Card::GetSmartCardPACEPinLen(&m_card));
         if (entered.empty()) return {};
-        Log(event::Info, CMsg::Format(10607, serial, hidden));
+        Log(event::Info, CMsg::Format(msg::CanEntered, serial, hidden));
         // What the operator has chosen in that dialog.
         m_cache.setSavePIN(m_core.GetConfig()->GetCSPModuleDescriptor()->GetPacePINCache()->isSavePIN());
         if (m_cache.isSavePIN() && m_cache.appendPacePIN(serial, entered)) {
-            Log(event::Info, CMsg::Format(10611, hidden, serial));
+            Log(event::Info, CMsg::Format(msg::CanStored, hidden, serial));
             m_stored = true;
         }
         return entered;
@@ -78,15 +78,15 @@ FSmartCardInfos CBaseEngine::DescribeCard(bool isNews) {
         if (isNews) m_core->LogEvent(severity, event::SignatureSession, text);
     };
     const wxString reader = Card::GetReaderName(&card);
-    if (!reader.empty()) log(event::Info, CMsg::Format(10613, reader));
+    if (!reader.empty()) log(event::Info, CMsg::Format(msg::ReaderName, reader));
     if (!Card::IsSmartCardPresent(&card)) return card;
 
     const bool many = Card::IsSmartCardMultiSign(&card);
-    wxString text = CMsg::Text(many ? 11052 : 11051);
+    wxString text = CMsg::Text(many ? msg::CardSignsOften : msg::CardSignsOnce);
     if (const wxString name = Card::GetSmartCardName(&card); !name.empty()) text += " [" + name + "]";
     log(many ? event::Info : event::Warning, text);
     m_signaturesPerPin = Card::GetSmartCardMaxSignCount(&card);
-    if (m_signaturesPerPin > 1) log(event::Info, CMsg::Format(11061, m_signaturesPerPin));
+    if (m_signaturesPerPin > 1) log(event::Info, CMsg::Format(msg::CardSignsCount, m_signaturesPerPin));
     return card;
 }
 
@@ -100,7 +100,7 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
 
     if (m_provider->getSSLActive() && Card::GetCardType(reader) == TCOS3 &&
         !Card::CheckTCOSIFDPubkey(reader)) {
-        log(event::Error, 11024);
+        log(event::Error, msg::CardWithoutServerKey);
         return nullptr;
     }
 
@@ -108,13 +108,14 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
     AccessNumber accessNumber(*m_core, settings, card);
     wxString pace;
     if (Card::IsSmartCardPACECAN(&card)) {
-        log(event::Info, 10603);
-        if (!pin.empty() && input == Card::OnlyPinPad) log(event::Warning, 10604);
-        if (Card::GetReaderPINPADSupport(&card) && input == Card::OnlyDialog) log(event::Warning, 10612);
+        log(event::Info, msg::CanRequired);
+        if (!pin.empty() && input == Card::OnlyPinPad) log(event::Warning, msg::PinOnlyByPad);
+        if (Card::GetReaderPINPADSupport(&card) && input == Card::OnlyDialog)
+            log(event::Warning, msg::PinNotByPad);
         pace = accessNumber.Find();
         if (pace.empty() && !Card::IsSmartCardPACEDirect(&card)) {
-            log(event::Error, 10610);
-            log(event::Error, 10304);
+            log(event::Error, msg::CanMissing);
+            log(event::Error, msg::SessionNotOpened);
             return nullptr;
         }
     }

@@ -36,18 +36,18 @@ bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatur
                          unsigned key) { m_core->LogEvent(severity, module, about, CMsg::Text(key)); };
     const bool embedded = settings.isEmbeddedSignature();
     if (!Exists(content) || !Exists(file)) {
-        log(event::Error, event::Verification, embedded ? source : file, 10214);
+        log(event::Error, event::Verification, embedded ? source : file, msg::SignedCopyMissing);
         return false;
     }
     if (platform::isBusy(cordelapi::text::path(file))) {
-        log(event::Info, event::Signature, file, 10383);
+        log(event::Info, event::Signature, file, msg::SignedCopyLocked);
         return true;
     }
     if (settings.isDigestSignature()) {
-        log(event::Success, event::Verification, source, 10405);
+        log(event::Success, event::Verification, source, msg::CheckSkipped);
         return true;
     }
-    log(event::Success, event::Verification, source, 10221);
+    log(event::Success, event::Verification, source, msg::CheckingSignature);
     using Objects = CVerificationDescriptor;
     Objects wanted;
     wanted.setCheckOnlyLastSignature(m_config->GetSignatureMode()->IsCheckOnlyLastSignature());
@@ -65,8 +65,8 @@ bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatur
     const bool isValid = answer->getResult() == CHECK_VALID;
     const Names names(answer->getCertificate());
     m_core->LogEvent(isValid ? event::Success : event::Error, event::Verification, file,
-                     isValid ? CMsg::Format(10301, names.signer, names.serial, names.issuer)
-                             : CMsg::Format(10300, answer->getDescription()));
+                     isValid ? CMsg::Format(msg::CheckSucceeded, names.signer, names.serial, names.issuer)
+                             : CMsg::Format(msg::CheckFailed, answer->getDescription()));
     return isValid;
 }
 
@@ -75,14 +75,16 @@ bool CBaseEngine::CheckDocument(const wxString& source, const CVerificationResul
         m_core->LogEvent(severity, event::Verification, source, message);
     };
     if (const wxString reason = answer.getErrorDescription(); !reason.empty() || answer.getResults().empty())
-        log(event::Error, CMsg::Format(10300, wxString::Format("%s [%d]", reason, answer.getErrorCode())));
+        log(event::Error,
+            CMsg::Format(msg::CheckFailed, wxString::Format("%s [%d]", reason, answer.getErrorCode())));
     for (const auto& item : answer.getResults()) {
         const int number = item->getSignaturIndex() + 1;
         const Names names(item->getCertificate());
         if (item->getResult() == CHECK_INVALID)
-            log(event::Error, CMsg::Format(10406, number, item->getDescription()));
+            log(event::Error, CMsg::Format(msg::SignatureCheckFailed, number, item->getDescription()));
         else
-            log(event::Success, CMsg::Format(10407, number, names.signer, names.serial, names.issuer));
+            log(event::Success,
+                CMsg::Format(msg::SignatureCheckSucceeded, number, names.signer, names.serial, names.issuer));
     }
     return answer.isValid();
 }

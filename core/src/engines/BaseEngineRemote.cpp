@@ -66,7 +66,7 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
             return placed;
         }
         m_core->LogEvent(event::Success, event::Signature, task->document.getSourcefile(),
-                         CMsg::Format(10460, MillisecondsSince(started)));
+                         CMsg::Format(msg::TaskDoneIn, MillisecondsSince(started)));
         return {EngineSuccess, Signed};
     });
 }
@@ -95,7 +95,7 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
     return InSession(*result, [&]() -> Outcome {
         const auto* connector = GetRemoteSignConnector();
         if (!connector || !connector->IsBatchSigningSupported()) {
-            m_core->LogEvent(event::Error, event::Signature, CMsg::Text(10469));
+            m_core->LogEvent(event::Error, event::Signature, CMsg::Text(msg::RemoteTakesNoBatches));
             return {EngineUnsupported, Failed};
         }
         const auto started = steady_clock::now();
@@ -151,7 +151,7 @@ CBaseEngine::Outcome CBaseEngine::RemoteFailure(const wxString& source, SignResu
         result.message = "General error!";
     }
     m_core->LogEvent(event::Error, event::Signature, source,
-                     CMsg::Format(10138, result.message, result.errorCode));
+                     CMsg::Format(msg::TextWithErrorCode, result.message, result.errorCode));
     ++m_processed;
     ++m_failed;
     return {EngineNotRunning, Failed};
@@ -179,7 +179,8 @@ CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, Rem
                                                       SignResultDescriptor& result, int elapsed) {
     StagedDocument& staged = document.signedCopy;
     staged.onPlaced = [&] {
-        m_core->LogEvent(event::Success, event::Signature, staged.source, CMsg::Format(10460, elapsed));
+        m_core->LogEvent(event::Success, event::Signature, staged.source,
+                         CMsg::Format(msg::TaskDoneIn, elapsed));
     };
     ++m_processed;
     const bool sound =
@@ -193,6 +194,6 @@ CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, Rem
     const Outcome outcome = sound ? PlaceDocument(staged, result) : Outcome{EngineNoSession, Failed};
     if (outcome.answer == EngineSuccess) return {EngineSuccess, Signed};
     result.errorCode = notUsable;
-    result.message = CMsg::Text(sound ? 10365 : 10299);
+    result.message = CMsg::Text(sound ? msg::CopyNotPlaced : msg::CheckFailedUnknown);
     return outcome;
 }

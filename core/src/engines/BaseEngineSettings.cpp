@@ -101,7 +101,7 @@ void CBaseEngine::PrepareDescriptors() {
     pdf.setLockAfterSign(attributes.IsLockAfterSign());
     pdf.setIgnorePNGTransparency(attributes.isIgnorePNGTransparency());
     if (pdf.isVisibleSignature() && !ShowSignature(m_config->GetDefaultSignaturePosition(), pdf)) {
-        m_core->LogEvent(event::Error, event::Configuration, CMsg::Text(10209));
+        m_core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadAppearance));
         pdf.setProperties(CSignatureDescriptor::PDF);
     }
 }

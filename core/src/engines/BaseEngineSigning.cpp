@@ -89,7 +89,7 @@ int CBaseEngine::SignAndPlace(CTaskDescriptor& task, const CSignatureDescriptor*
     return InSession(result, [&]() -> Outcome {
         if (!settings) {
             m_core->LogEvent(event::Error, event::Signature, task.document.getSourcefile(),
-                             CMsg::Text(10289));
+                             CMsg::Text(msg::NotSignable));
             return {EngineMisconfigured, Failed};
         }
         StagedDocument own;
@@ -107,7 +107,7 @@ int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<Out
         const platform::EndRequestsWhen stopped([this] { return m_state == EngineStopped; });
         if (m_state == EngineRunning && CheckSessionConstraint()) outcome = work();
         if (m_state == EngineRunning && !outcome.stopsCore && !CheckSessionConstraint()) {
-            m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10105));
+            m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionLimitReached));
             outcome.stopsCore = true;
         }
     }
@@ -171,17 +171,21 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     }
     if (!status.wasSuccesful()) {
         ++m_failed;
-        log(event::Error, CMsg::Format(10138, status.getErrorDescription(), status.getErrorCode()));
+        log(event::Error,
+            CMsg::Format(msg::TextWithErrorCode, status.getErrorDescription(), status.getErrorCode()));
         if (status.getSeverity() != FatalSeverity) return {EngineNotRunning, Failed};
-        log(event::Fatal, CMsg::Text(10162));
+        log(event::Fatal, CMsg::Text(msg::SessionBroken));
         return {EngineFatal, LeftInPlace, true};  // the certificate is to blame
     }
 
-    const unsigned done = !settings.isTimestampedSignature() ? 10302 : embedded ? 10466 : 10363;
+    const unsigned done = !settings.isTimestampedSignature() ? msg::SignedIn
+                          : embedded                         ? msg::SignedWithTimestampIn
+                                                             : msg::TimestampedIn;
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - started);
     copy.onPlaced = [this, source, done, elapsed = int(elapsed.count()),
                      validated = settings.isEmbeddedSignature() && m_provider->IsAddDSSInformationToPDF()] {
-        if (validated) m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(10464));
+        if (validated)
+            m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(msg::ProofAdded));
         m_core->LogEvent(event::Success, event::Signature, source, CMsg::Format(done, elapsed));
     };
     staged = std::move(copy);
@@ -212,11 +216,11 @@ bool CBaseEngine::ApplyTask(const CTaskDescriptor& task, CSignatureDescriptor& s
         m_core->LogEvent(event::Info, event::Signature, task.document.getSourcefile(), message);
     };
     if (!task.reason.empty()) {
-        log(CMsg::Format(10375, task.reason));
+        log(CMsg::Format(msg::ReasonFromTask, task.reason));
         settings.setReason(task.reason);
     }
     if (!task.location.empty()) {
-        log(CMsg::Format(10374, task.location));
+        log(CMsg::Format(msg::LocationFromTask, task.location));
         settings.setLocation(task.location);
     }
     AdjustSignatureSettings(&settings);
@@ -239,22 +243,22 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
     if (refused == CardTakesOnlySha256 || refused == CardRefusesHash) {
         const wxString message =
             refused == CardTakesOnlySha256
-                ? CMsg::Text(11039)
-                : CMsg::Format(11047, hashAlgorithm(settings.getSignatureHashAlgo()).name);
+                ? CMsg::Text(msg::CardTakesOnlySha256)
+                : CMsg::Format(msg::CardRefusesHash, hashAlgorithm(settings.getSignatureHashAlgo()).name);
         if (!hashFromTask) return endSession(message);
         m_core->LogEvent(event::Error, event::SignatureSession, message);
     }
     if (refused == ConnectionLost && WantsPinAgain()) {  // nobody has told it, so trying again is no use
-        m_core->LogEvent(event::Warning, event::SignatureSession, CMsg::Text(11051));
+        m_core->LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::CardSignsOnce));
         return Outcome{EngineNoSession, LeftInPlace, true};
     }
     if (refused == ConnectionLost) {
-        m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10241));
+        m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::ReaderLost));
         const int pause = m_config->GetCSPModuleDescriptor()->GetAdvancedPinAutoRestart();
         for (int attempt = 1; !status.wasSuccesful(); ++attempt) {
             if (attempt > cardAttempts) {
                 // The document is as good as before, and signed when the card is back.
-                m_core->LogEvent(event::Error, event::SignatureSession, CMsg::Text(10370));
+                m_core->LogEvent(event::Error, event::SignatureSession, CMsg::Text(msg::CardLost));
                 return Outcome{EngineNoSession, LeftInPlace, true};
             }
             if (const auto ended = ReopenSession(AfterLoss)) return ended;
@@ -264,8 +268,8 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
         }
     }
     if (refused == VisibleSignatureDoesNotFit) {
-        m_core->LogEvent(event::Error, event::Signature, CMsg::Text(10385));
-        m_core->LogEvent(event::Info, event::Signature, CMsg::Text(10364));
+        m_core->LogEvent(event::Error, event::Signature, CMsg::Text(msg::UnknownPageLayout));
+        m_core->LogEvent(event::Info, event::Signature, CMsg::Text(msg::SignedInvisiblyInstead));
         logger.warn(
             "the signature field doesn't fit on the page: <x-origin> and <y-origin> say how far its "
             "lower left corner is from the corner that <anchor> names");
@@ -290,7 +294,7 @@ bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
         m_provider->ConvertImage(text::fromBytes(named.native()), text::fromBytes(pdf.native()));
     if (!folder.empty()) ::unlink(named.c_str());
     m_core->LogEvent(converted ? event::Success : event::Error, event::Signature, image,
-                     CMsg::Text(converted ? 10179 : 10178));
+                     CMsg::Text(converted ? msg::ImageConverted : msg::ImageNotConverted));
     if (converted) {
         task.converted = true;
         task.document.setConvertedFile(pdf);
@@ -300,14 +304,15 @@ bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
 
 CBaseEngine::Outcome CBaseEngine::PassUnsigned(const TaskDocumentDescriptor& document, int mode) {
     const wxString& source = document.getSourcefile();
-    m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(10294));
+    m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(msg::DocumentSkipped));
     if (mode != Modes::IGNORED) {
         const bool move = mode == Modes::MOVE;
         const platform::SourceFile& from = document.getSource();
         const platform::Path to = text::path(document.getDestfile());
         const bool done = move ? filing::Move(from, to) : filing::Copy(from, to);
         m_core->LogEvent(done ? event::Success : event::Error, event::Signature, source,
-                         CMsg::Text(move ? (done ? 11018 : 11041) : (done ? 11017 : 11040)));
+                         CMsg::Text(move ? (done ? msg::DocumentMoved : msg::DocumentNotMoved)
+                                         : (done ? msg::DocumentCopied : msg::DocumentNotCopied)));
     }
     return {EngineSkipped, Skipped};
 }
@@ -316,12 +321,12 @@ void CBaseEngine::LogDocumentHash(const wxString& source, const wxString& conten
                                   const CSignatureDescriptor& settings) {
     const auto& algorithm = hashAlgorithm(settings.getSignatureHashAlgo());
     const cordelapi::hash::CFileHash hash;
-    unsigned key = 10303;
+    unsigned key = msg::DocumentHash;
     wxString value;
     if (settings.isDigestSignature()) {
         // The document is a hash value already.
         if (const auto data = platform::readFile(text::path(content)); data && !data->empty()) {
-            key = 10396;
+            key = msg::HashOfHashFile;
             value = hash.bin2Hex(data->data(), int(data->size()));
         }
     }
@@ -336,11 +341,11 @@ void CBaseEngine::ApplyPositions(const CTaskDescriptor& task, CSignatureDescript
     if (task.signaturePositionFile.empty()) return;
     CFileSignPositionConfig own;
     if (!own.loadConfig(task.signaturePositionFile)) {
-        m_core->LogEvent(event::Error, event::Configuration, CMsg::Text(10209));
+        m_core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadAppearance));
         return;
     }
     m_core->LogEvent(event::Info, event::Signature, task.document.getSourcefile(),
-                     CMsg::Format(11038, own.getName()));
+                     CMsg::Format(msg::PositionFromTask, own.getName()));
     own.assignSignaturPosition(settings);
 }
 
@@ -349,7 +354,7 @@ bool CBaseEngine::ApplyParameterFile(const CTaskDescriptor& task, CSignatureDesc
     CFileSignSettings own;
     const wxString& source = task.document.getSourcefile();
     if (task.parameterFile.empty() || !ReadFileSignSettings(task.parameterFile, own)) return false;
-    m_core->LogEvent(event::Info, event::Signature, task.parameterFile, CMsg::Text(11046));
+    m_core->LogEvent(event::Info, event::Signature, task.parameterFile, CMsg::Text(msg::TaskParametersRead));
     const auto overridden = [&](unsigned key, const wxString& value) {
         m_core->LogEvent(event::Info, event::Signature, source, CMsg::Format(key, value));
     };
@@ -357,29 +362,29 @@ bool CBaseEngine::ApplyParameterFile(const CTaskDescriptor& task, CSignatureDesc
     const wxString hash = own.getSignHashAlgo();
     const bool choosesHash = CSignatureDescriptor::checkSignatureHashAlgo(hash) >= 0;
     if (choosesHash) {
-        overridden(11045, hash);
+        overridden(msg::HashFromTask, hash);
         settings.setSignatureHashAlgo(hash);
     }
     if (!own.getReason().empty()) {
-        overridden(10375, own.getReason());
+        overridden(msg::ReasonFromTask, own.getReason());
         settings.setReason(own.getReason());
     }
     if (!own.getLocation().empty()) {
-        overridden(10374, own.getLocation());
+        overridden(msg::LocationFromTask, own.getLocation());
         settings.setLocation(own.getLocation());
     }
     if (own.getLockAfterSign() != CFileSignSettings::LOCK_DEFAULT) {
         const bool lock = own.getLockAfterSign() == CFileSignSettings::LOCK_YES;
-        overridden(11042, CMsg::Text(lock ? 11044 : 11043));
+        overridden(msg::LockFromTask, CMsg::Text(lock ? msg::Lock : msg::NoLock));
         settings.setLockAfterSign(lock);
     }
     if (own.getIgnorePNGTransparency() != CFileSignSettings::PNG_DEFAULT) {
         const bool ignore = own.getIgnorePNGTransparency() == CFileSignSettings::PNG_YES;
-        overridden(11055, CMsg::Text(ignore ? 11053 : 11054));
+        overridden(msg::TransparencyFromTask, CMsg::Text(ignore ? msg::Yes : msg::No));
         settings.setIgnorePNGTransparency(ignore);
     }
     if (!own.getContactInfo().empty()) {
-        overridden(10559, own.getContactInfo());
+        overridden(msg::ContactFromTask, own.getContactInfo());
         settings.setContactInfo(own.getContactInfo());
     }
     return choosesHash;
@@ -410,10 +415,10 @@ const platform::Path& CBaseEngine::TemporaryFolder() {
 }
 
 CSignatureStatus CBaseEngine::SignWithProvider(const wxString& input, const platform::Path& output,
-                                           const CSignatureDescriptor& settings) {
+                                               const CSignatureDescriptor& settings) {
     // Without an address the provider would sign and leave the time stamp out.
     if (settings.isTimestampedSignature() && settings.getTimestampURL().empty())
-        return {CSignatureStatus::NOT_AVAILABLE, CMsg::Text(10393), 0};
+        return {CSignatureStatus::NOT_AVAILABLE, CMsg::Text(msg::NoTimestampServer), 0};
     const wxString copy = text::fromBytes(output.native());
     try {
         if (ProcessingModeOf(settings) == TimestampedApart)
@@ -447,15 +452,16 @@ CBaseEngine::Outcome CBaseEngine::MoveIntoPlace(const platform::Path& copy, cons
         logger.warn("not all access rights could be kept: ", to.native());
     for (int attempt = 1;; ++attempt) {
         m_core->LogEvent(event::Info, event::Signature, text::fromBytes(copy.native()),
-                         CMsg::Format(10398, attempt, moveAttempts));
+                         CMsg::Format(msg::PlacingCopy, attempt, moveAttempts));
         // From another folder it would bring that one's access rights along.
         if (beside ? platform::moveFile(copy, to) : platform::copyFile(copy, to, platform::folderMode))
             return {};
         const bool isLast = attempt == moveAttempts || errno == ENAMETOOLONG;
         logger.warn(to.native(), " can't be written: ", std::strerror(errno));
         const event::Severity severity = isLast ? event::Error : event::Warning;
-        if (platform::fileFacts(to)) m_core->LogEvent(severity, event::Signature, target, CMsg::Text(10397));
-        m_core->LogEvent(severity, event::Signature, source, CMsg::Text(10365));
+        if (platform::fileFacts(to))
+            m_core->LogEvent(severity, event::Signature, target, CMsg::Text(msg::OldTargetNotDeleted));
+        m_core->LogEvent(severity, event::Signature, source, CMsg::Text(msg::CopyNotPlaced));
         if (isLast) break;
         if (!WaitWhileRunning(attempt)) return {EngineNotRunning, LeftInPlace};
     }

@@ -47,11 +47,11 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
         SignStaged(&task, &result, document.staged);
     } catch (const std::exception& error) {  // such as a file larger than the memory
         logger.error(file.native(), ": ", error.what());
-        GetCore()->LogEvent(event::Error, event::Signature, source, CMsg::Text(10289));
+        GetCore()->LogEvent(event::Error, event::Signature, source, CMsg::Text(msg::NotSignable));
         result.result = Failed;
     }
     if (result.result != LeftInPlace && !IsSigned(result) && result.message.empty())
-        result.message = CMsg::Text(10289);
+        result.message = CMsg::Text(msg::NotSignable);
     if (task.converted) ::unlink(task.document.getSourcePath().c_str());
     if (document.staged && !document.claim.Announce(document.staged.copy))
         logger.debug(file.native(), " would be signed again after a crash: ", std::strerror(errno));
@@ -68,7 +68,7 @@ void DatabaseEngine::FinishDocuments() {
     const auto fail = [](Document* document) {
         if (document->result.result == LeftInPlace) return;  // stopped before it was its turn
         document->result.result = Failed;
-        document->result.message = CMsg::Text(10365);
+        document->result.message = CMsg::Text(msg::CopyNotPlaced);
     };
     // A signed copy replaces its source, so it must be whole on the disk before.
     const bool whole = platform::SyncTogether::syncNow();

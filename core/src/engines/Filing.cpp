@@ -99,10 +99,10 @@ bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxStrin
         const wxString folder = base + offset.Left(end);
         if (platform::fileFacts(PathOf(folder))) continue;
         if (!platform::makeFolders(PathOf(folder))) {
-            core.LogEvent(event::Error, event::BaseApplication, folder, CMsg::Text(10113));
+            core.LogEvent(event::Error, event::BaseApplication, folder, CMsg::Text(msg::OutputFolderNotMade));
             return false;
         }
-        core.LogEvent(event::Success, event::BaseApplication, folder, CMsg::Text(10114));
+        core.LogEvent(event::Success, event::BaseApplication, folder, CMsg::Text(msg::FolderMade));
     }
     return true;
 }
@@ -110,13 +110,13 @@ bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxStrin
 bool filing::Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document) {
     const wxString& source = document.getSourcefile();
     if (!CreatePath(core, document.getBackupdir(), document.getPathoffset())) {
-        core.LogEvent(event::Error, event::Preprocessing, source, CMsg::Text(10087));
+        core.LogEvent(event::Error, event::Preprocessing, source, CMsg::Text(msg::BackupFolderNotMade));
         return false;
     }
     const platform::SourceFile& opened = document.getSource();
     const bool copied = opened && platform::copyFile(opened.content(), PathOf(document.getBackupfile()));
     core.LogEvent(copied ? event::Success : event::Error, event::Preprocessing, source,
-                  CMsg::Text(copied ? 10164 : 10163));
+                  CMsg::Text(copied ? msg::BackupMade : msg::BackupFailed));
     return copied;
 }
 
@@ -132,7 +132,8 @@ bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document
         // A signature without its document is of no use, and beside an older one it would be wrong.
         ::unlink(written.c_str());
     }
-    core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(10137));
+    core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(),
+                  CMsg::Text(msg::SourceNotCopied));
     return false;
 }
 
@@ -155,9 +156,9 @@ bool filing::Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document)
     const platform::SourceFile& source = document.getSource();
     unsigned problem = 0;
     if (!CreatePath(core, document.getErrordir(), document.getPathoffset()))
-        problem = 10139;
+        problem = msg::ErrorFolderNotMade;
     else if (!Moved(source && KeepOlder(source, target) && source.moveTo(target), document, target))
-        problem = 10134;
+        problem = msg::NotMovedToError;
     if (problem)
         core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(problem));
     return !problem;

@@ -11,15 +11,16 @@ namespace {
 bool IsAccepted(QuillmarkCore& core, const ReviewRequest& request, bool refusalEndsBatch) {
     for (;;) {
         if (core.ReviewDocument(request)) return true;
-        if (!refusalEndsBatch || core.AskOperator(11058, 11057)) return false;
-        if (!core.AskOperator(11060, 11059)) return true;
+        if (!refusalEndsBatch || core.AskOperator(msg::AskCancelBatchTitle, msg::AskCancelBatch))
+            return false;
+        if (!core.AskOperator(msg::AskReviewAgainTitle, msg::AskReviewAgain)) return true;
     }
 }
 
 }
 
 bool IsConfirmed(QuillmarkCore& core, ReviewRequest request, CDocTypes* types, bool refusalEndsBatch) {
-    core.LogEvent(event::Info, event::BaseApplication, request.document, CMsg::Text(10256));
+    core.LogEvent(event::Info, event::BaseApplication, request.document, CMsg::Text(msg::ReviewRequired));
     const wxString extension = request.document.AfterLast('.');
     // Opening these would run them.
     static constexpr const char* programs[] = {"exe", "com", "dll", "bat", "scr", "cmd"};
@@ -31,6 +32,6 @@ bool IsConfirmed(QuillmarkCore& core, ReviewRequest request, CDocTypes* types, b
 
     const bool confirmed = IsAccepted(core, request, refusalEndsBatch);
     core.LogEvent(confirmed ? event::Success : event::Fatal, event::BaseApplication, request.document,
-                  CMsg::Text(confirmed ? 10118 : 10117));
+                  CMsg::Text(confirmed ? msg::ReviewConfirmed : msg::ReviewRejected));
     return confirmed;
 }

@@ -25,33 +25,33 @@ const char* SeverityWord(Severity severity) {
 wxString ModuleWord(Module module) {
     switch (module) {
         case Signature:
-            return CMsg::Text(10154);
+            return CMsg::Text(msg::ModuleSignature);
         case SignatureSession:
-            return CMsg::Text(10155);
+            return CMsg::Text(msg::ModuleSession);
         case Verification:
-            return CMsg::Text(10159);
+            return CMsg::Text(msg::ModuleVerification);
         case Configuration:
-            return CMsg::Text(10145);
+            return CMsg::Text(msg::ModuleConfiguration);
         case Preprocessing:
-            return CMsg::Text(10152);
+            return CMsg::Text(msg::ModulePreprocessing);
         case Postprocessing:
-            return CMsg::Text(10151);
+            return CMsg::Text(msg::ModulePostprocessing);
         case BaseApplication:
-            return CMsg::Text(10147);
+            return CMsg::Text(msg::ModuleApplication);
         case SoapConnector:
-            return CMsg::Text(10156);
+            return CMsg::Text(msg::ModuleQueue);
         case Kofax:
-            return CMsg::Text(10150);
+            return CMsg::Text(msg::ModuleKofax);
         case RemoteConnector:
-            return CMsg::Text(10153);
+            return CMsg::Text(msg::ModuleRemoteConnector);
         case Timestamp:
-            return CMsg::Text(10387);
+            return CMsg::Text(msg::ModuleTimestamp);
         case TimestampSession:
-            return CMsg::Text(10158);
+            return CMsg::Text(msg::ModuleTimestampSession);
         case Kcp:
-            return CMsg::Text(11013);
+            return CMsg::Text(msg::ModuleKodak);
         case XmlCapture:
-            return CMsg::Text(10395);
+            return CMsg::Text(msg::ModuleCaptureXml);
     }
     return "UNKNOWN";
 }

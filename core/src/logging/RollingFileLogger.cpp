@@ -116,7 +116,7 @@ void CRollingFileLogger::RemoveOldFiles() {
         const auto facts = platform::fileFacts(file);
         std::error_code error;
         if (facts && facts->modified < oldest && std::filesystem::remove(file, error))
-            WriteEntry(event::Info, event::BaseApplication, file, text::utf8(CMsg::Text(11048)));
+            WriteEntry(event::Info, event::BaseApplication, file, text::utf8(CMsg::Text(msg::OldLogDeleted)));
     }
 }
 

@@ -117,7 +117,8 @@ CmdProcessor::~CmdProcessor() {
 wxString CmdProcessor::GetWelcomeText(const wxString& peer) {
     m_core.RemoteConnEstablished(peer);
     const ApplicationContext& context = *m_core.GetAppContext();
-    return CMsg::Format(10235, peer, context.GetApplicationName(), context.GetVersion()) + "\r\n";
+    return CMsg::Format(msg::ConsoleWelcome, peer, context.GetApplicationName(), context.GetVersion()) +
+           "\r\n";
 }
 
 wxString CmdProcessor::executeCommand(const wxString& line) {

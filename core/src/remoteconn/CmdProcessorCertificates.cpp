@@ -42,8 +42,8 @@ wxString BuildRequestedCertificate(const CRemoteSignDescriptor& settings) {
     CRemoteSignCertInfo info;
     info.serialnum = "1";
     info.fingerprintSha1 = wxString('F', 32);
-    info.issuer = CMsg::Format(10492, type, service);
-    info.subject = CMsg::Format(10493, service);
+    info.issuer = CMsg::Format(msg::RemoteSubject, type, service);
+    info.subject = CMsg::Format(msg::RemoteIssuer, service);
     info.validfrom = wxDateTime::Now() - wxTimeSpan::Hours(12);
     info.validto = wxDateTime::Now() + wxTimeSpan::Hours(12);
     info.usage = "64";
@@ -56,7 +56,9 @@ wxString BuildRequestedCertificate(const CRemoteSignDescriptor& settings) {
 wxString CmdProcessor::FormatCertificate(const CCertRaw& cert) const {
     const int type = m_core.GetConfig()->GetRemoteConnDescriptor()->GetInterfaceType();
     wxString signer = cert.getSignerCN();
-    if (type == 1) signer = CMsg::Format(cert.isQualified() ? 10490 : 10491, signer, cert.getIssuerCN());
+    if (type == 1)
+        signer = CMsg::Format(cert.isQualified() ? msg::QualifiedSigner : msg::AdvancedSigner, signer,
+                              cert.getIssuerCN());
     wxString line = LineOf({cert.getSerialNum(), cert.getHashSHA1(), signer, cert.getDisplayname(),
                             cert.getSubject(), cert.getIssuerCN(), wxString() << cert.getKeyUsageRaw(),
                             TimeText(cert.getValidFrom()), TimeText(cert.getValidTo())});

@@ -19,7 +19,7 @@ void CmdProcessor::LogRequest(event::Severity severity, unsigned message) {
 }
 
 CmdProcessor::Reply CmdProcessor::StartSession(const wxString& pin, bool timestampOnly) {
-    LogRequest(event::Info, 10236);
+    LogRequest(event::Info, msg::ConsoleStart);
     m_core.SetTimestampInstance(timestampOnly);
     const int result = pin.empty() ? m_core.Start(true) : m_core.Start(true, pin);
     if (result != QuillmarkCore::Success) return {InternalError, "UNABLE TO START SIGNING SESSION"};
@@ -27,7 +27,7 @@ CmdProcessor::Reply CmdProcessor::StartSession(const wxString& pin, bool timesta
 }
 
 CmdProcessor::Reply CmdProcessor::ResumeSession() {
-    LogRequest(event::Warning, 11037);
+    LogRequest(event::Warning, msg::ConsoleResume);
     if (m_core.Resume() != QuillmarkCore::Success) return {};
     return {Success, "SESSION RESUMED"};
 }
@@ -67,7 +67,7 @@ CmdProcessor::Reply CmdProcessor::HandleStop(const wxString&) {
     const int status = m_core.GetStatus();
     if (status != QuillmarkCore::Running && status != QuillmarkCore::Paused && !m_core.IsWaiting())
         return {LifecycleError, "QUILLMARK IS NOT RUNNING, UNABLE TO STOP INSTANCE"};
-    LogRequest(event::Info, 10237);
+    LogRequest(event::Info, msg::ConsoleStop);
     m_core.SetWaiting(false);
     m_core.Stop();
     return {Success, {}};
@@ -77,7 +77,7 @@ CmdProcessor::Reply CmdProcessor::HandlePause(const wxString&) {
     const int status = m_core.GetStatus();
     if (status != QuillmarkCore::Running && status != QuillmarkCore::AppStarted)
         return {LifecycleError, "QUILLMARK IS CURRENTLY NOT STARTED, UNABLE TO PAUSE"};
-    LogRequest(event::Info, 11036);
+    LogRequest(event::Info, msg::ConsolePause);
     if (m_core.Pause() != QuillmarkCore::Success) return {};
     return {Success, "SESSION PAUSED"};
 }

@@ -56,7 +56,7 @@ int CBatchEngine::Initialize(QuillmarkCore* core) {
     const bool hasFolders = HasFolders(true);
     if (hasFolders && !RepeatsItself()) return result;
     if (!hasFolders && !m_kind.input.empty()) core->SetWaiting(true);  // a network share may come later
-    core->LogEvent(event::Error, event::Configuration, CMsg::Text(10094));
+    core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadFolders));
     return EngineMisconfigured;
 }
 
@@ -66,15 +66,15 @@ void CBatchEngine::TakeFolders(Settings& settings, const CKofaxEngineDescriptor&
         if (isNeeded) settings.folders.emplace_back(path, complaint);
         return path;
     };
-    settings.indexInput = take(from.GetIdxSrcDir(), 10189);
-    take(from.GetIdxSpoolDir(), 10193);
-    settings.indexError = take(from.GetIdxErrDir(), 10186);
-    settings.indexOutput = take(from.GetIdxOutDir(), 10192);
-    take(from.GetIdxBkupDir(), 10188, from.IsBackupIndex());
-    settings.input = take(from.GetDocSrcDir(), 10185);
-    settings.error = take(from.GetDocErrDir(), 10183);
-    settings.output = take(from.GetDocOutDir(), 10184);
-    settings.backup = take(from.GetDocBkupDir(), 10182, from.IsBackupEnabled());
+    settings.indexInput = take(from.GetIdxSrcDir(), msg::BatchNoIndexInputFolder);
+    take(from.GetIdxSpoolDir(), msg::BatchNoIndexSpoolFolder);
+    settings.indexError = take(from.GetIdxErrDir(), msg::BatchNoIndexErrorFolder);
+    settings.indexOutput = take(from.GetIdxOutDir(), msg::BatchNoIndexOutputFolder);
+    take(from.GetIdxBkupDir(), msg::BatchNoIndexBackupFolder, from.IsBackupIndex());
+    settings.input = take(from.GetDocSrcDir(), msg::BatchNoInputFolder);
+    settings.error = take(from.GetDocErrDir(), msg::BatchNoErrorFolder);
+    settings.output = take(from.GetDocOutDir(), msg::BatchNoOutputFolder);
+    settings.backup = take(from.GetDocBkupDir(), msg::BatchNoBackupFolder, from.IsBackupEnabled());
 }
 
 bool CBatchEngine::HasFolders(bool tell) {
@@ -91,7 +91,8 @@ bool CBatchEngine::HasFolders(bool tell) {
 
 // Index files that end where they arrive would be read again and again.
 bool CBatchEngine::RepeatsItself() {
-    const std::pair<Path, unsigned> ends[] = {{m_kind.indexOutput, 10408}, {m_kind.indexError, 10409}};
+    const std::pair<Path, unsigned> ends[] = {{m_kind.indexOutput, msg::OutputIsInput},
+                                              {m_kind.indexError, msg::ErrorIsInput}};
     bool repeats = false;
     for (const auto& [folder, complaint] : ends) {
         if (!platform::isSameFile(folder, m_kind.indexInput)) continue;
@@ -184,13 +185,14 @@ void CBatchEngine::ProcessIndex(const Path& file) {
         if (const auto facts = platform::fileFacts(document.file)) size += facts->size;
     if (const bool isFull = !filing::HasRoom(m_kind.output, size); isFull || read == Index::Nothing) {
         if (!std::exchange(m_told[file], batch.indexFacts).isSameContent(batch.indexFacts))
-            Log(event::Warning, batch, CMsg::Text(isFull ? 13214 : 13213));
+            Log(event::Warning, batch, CMsg::Text(isFull ? msg::DiskFull : msg::IndexIncomplete));
         return;
     }
     m_incompleteSince.erase(file);
 
     if (!isInvalid && ProcessBatch(batch) != Rejected) return;
-    if (isInvalid || m_kind.module == event::XmlCapture) Log(event::Error, batch, CMsg::Text(10413));
+    if (isInvalid || m_kind.module == event::XmlCapture)
+        Log(event::Error, batch, CMsg::Text(msg::BadIndexFile));
     if (isInvalid) FileIndex(batch);
 }
 

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "core/src/config/DocTypeDscr.h"
+#include "core/src/core/Msg.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/Filing.h"
 #include "core/src/engines/TaskDescriptor.h"
@@ -63,7 +64,7 @@ protected:
         bool removesEmptyFolders = false;  // where documents came from
         bool finishesBatchOnStop = false;  // else it is rolled back
         bool stopsAfterBatch = false;
-        unsigned turnMessage = 10298, lockedMessage = 10191;
+        unsigned turnMessage = msg::DocumentOfBatch, lockedMessage = msg::BatchDocumentLocked;
         Sampling sampling;
     };
     // The settings that all capture systems have, of Descriptor.

@@ -36,24 +36,24 @@ CBatchEngine::Outcome CBatchEngine::RejectBatch(Batch& batch) {
 }
 
 CBatchEngine::Outcome CBatchEngine::RollbackBatch(Batch& batch, size_t reached) {
-    Log(event::Info, batch, CMsg::Format(10296, batch.name, int(reached) + 1, batch.size));
-    Log(event::Info, batch, CMsg::Format(10224, batch.name));
+    Log(event::Info, batch, CMsg::Format(msg::BatchCancelled, batch.name, int(reached) + 1, batch.size));
+    Log(event::Info, batch, CMsg::Format(msg::BatchUndone, batch.name));
     for (BatchDocument& document : batch.documents) document.outputs.clear();
     m_backups.Remove();
     RemoveEmptied(batch);
-    Log(event::Info, batch, CMsg::Format(10225, batch.name, batch.size, SignaturesOf(batch)));
+    Log(event::Info, batch, CMsg::Format(msg::BatchRestored, batch.name, batch.size, SignaturesOf(batch)));
     return RolledBack;
 }
 
 void CBatchEngine::FileBatch(Batch& batch) {
     Log(batch.stored ? event::Success : event::Info, batch,
-        CMsg::Format(batch.stored ? 10226 : 10222, batch.name));
+        CMsg::Format(batch.stored ? msg::BatchFiling : msg::BatchRejected, batch.name));
     if (!MoveFiles(batch)) return;
     RemoveEmptied(batch);
     if (batch.stored)
-        Log(event::Success, batch, CMsg::Format(10227, batch.name, batch.size));
+        Log(event::Success, batch, CMsg::Format(msg::BatchFiled, batch.name, batch.size));
     else
-        Log(event::Info, batch, CMsg::Format(10223, batch.name, batch.size, SignaturesOf(batch)));
+        Log(event::Info, batch, CMsg::Format(msg::BatchSorted, batch.name, batch.size, SignaturesOf(batch)));
 }
 
 // In an order that can be taken up at any point: what is in place is found there, and a source is gone only
@@ -101,7 +101,7 @@ bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
             continue;
         }
         if (answer == EngineNotRunning && output.isPromised) return false;
-        Log(event::Error, event::Postprocessing, document.file, CMsg::Text(10137));
+        Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));
         placed.Remove();
         document.fate = BatchDocument::Rejected;
         break;
@@ -147,7 +147,8 @@ void CBatchEngine::FileIndex(const Batch& batch) {
             if (!done) m_unmoved[file] = {batch.indexFacts, batch.stored};
         }
         if (!done && !isKnown)
-            Log(event::Error, event::Postprocessing, file, CMsg::Text(batch.stored ? 10137 : 10134));
+            Log(event::Error, event::Postprocessing, file,
+                CMsg::Text(batch.stored ? msg::SourceNotCopied : msg::NotMovedToError));
     }
 }
 

@@ -26,7 +26,7 @@ CBatchEngine::Outcome CBatchEngine::ProcessBatch(Batch& batch) {
     m_targets.clear();
     m_backups = {};
     Log(event::Success, event::Signature, batch.index.filename(),
-        CMsg::Format(10340, batch.name, batch.size));
+        CMsg::Format(msg::BatchStarts, batch.name, batch.size));
     SelectForReview(batch);
     BackupBatch(batch);
 
@@ -34,7 +34,7 @@ CBatchEngine::Outcome CBatchEngine::ProcessBatch(Batch& batch) {
     const Outcome outcome = accepted ? SignBatch(batch) : RejectBatch(batch);
     const bool failed = accepted && outcome == Rejected;
     if (m_kind.stopsAfterBatch && !failed) {
-        GetCore()->LogEvent(event::Info, event::SignatureSession, CMsg::Text(10105));
+        GetCore()->LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionLimitReached));
         GetCore()->Stop();
     }
     return outcome;
@@ -58,14 +58,14 @@ void CBatchEngine::SelectForReview(Batch& batch) {
         choice[size_t(RandomBelow(int(choice.size())))]->selected = true;
 
     const double percent = choice.empty() ? 0 : 100.0 * count() / double(choice.size());
-    Log(event::Success, batch, CMsg::Format(10119, count(), batch.size, batch.name));
-    Log(event::Success, batch, CMsg::Format(10120, batch.name, percent));
+    Log(event::Success, batch, CMsg::Format(msg::ReviewSelection, count(), batch.size, batch.name));
+    Log(event::Success, batch, CMsg::Format(msg::ReviewProbability, batch.name, percent));
 }
 
 void CBatchEngine::BackupBatch(const Batch& batch) {
     if (!m_kind.makesBackups) return;
     if (m_kind.module == event::XmlCapture)
-        Log(event::Info, batch, CMsg::Format(10086, batch.name, batch.size));
+        Log(event::Info, batch, CMsg::Format(msg::BackingUpBatch, batch.name, batch.size));
     const auto backup = [&](const Path& file, bool isOurs) {
         const CTaskDescriptor task = TaskFor(file);
         if (!isOurs && batch.isForeign(task.document.getSource())) return;
@@ -85,7 +85,7 @@ bool CBatchEngine::ReviewBeforeSigning(Batch& batch) {
         if (!document.selected) continue;
         document.facts = platform::fileFacts(document.file);
         if (Review(batch, document)) continue;
-        Log(event::Error, m_kind.module, document.file, CMsg::Text(10247));
+        Log(event::Error, m_kind.module, document.file, CMsg::Text(msg::BatchFailed));
         confirmed = false;
         if (m_kind.rejectsBatch) break;
     }
@@ -121,7 +121,7 @@ CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
         // The session has ended, which is no fault of the document.
         if (turn == Turn::Failed && GetState() == EngineStopped) return RollbackBatch(batch, at);
         if (turn != Turn::Done && m_kind.rejectsBatch) {
-            Log(event::Error, m_kind.module, document.file, CMsg::Text(10247));
+            Log(event::Error, m_kind.module, document.file, CMsg::Text(msg::BatchFailed));
             return RejectBatch(batch);
         }
         ++at;
@@ -138,7 +138,7 @@ CBatchEngine::Turn CBatchEngine::SignDocument(const Batch& batch, BatchDocument&
         source.writer() == platform::Writer::some) {
         const bool isMissing = !platform::fileFacts(document.file);
         Log(event::Error, event::Signature, document.file,
-            CMsg::Text(isMissing ? 10165 : m_kind.lockedMessage));
+            CMsg::Text(isMissing ? msg::DocumentMissing : m_kind.lockedMessage));
         return Turn::Failed;
     }
     if (document.selected && !document.reviewed) {
@@ -152,13 +152,13 @@ CBatchEngine::Turn CBatchEngine::SignDocument(const Batch& batch, BatchDocument&
         const auto now = platform::fileFacts(document.file);
         if (!now || !document.facts || !now->isSameContent(*document.facts) ||
             !now->isSameContent(source.opened())) {
-            Log(event::Fatal, event::BaseApplication, document.file, CMsg::Text(10117));
+            Log(event::Fatal, event::BaseApplication, document.file, CMsg::Text(msg::ReviewRejected));
             return Turn::Refused;  // nobody has seen this one
         }
     }
     document.facts = source.opened();
     if (!filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset())) {
-        Log(event::Error, event::Signature, document.file, CMsg::Text(10361));
+        Log(event::Error, event::Signature, document.file, CMsg::Text(msg::OutputPathNotMade));
         return Turn::Failed;
     }
     Turn turn = Turn::Failed;
@@ -166,7 +166,7 @@ CBatchEngine::Turn CBatchEngine::SignDocument(const Batch& batch, BatchDocument&
         turn = Stage(task, document);
     } catch (const std::exception& error) {  // such as a file larger than the memory
         logger.error(document.file.native(), ": ", error.what());
-        Log(event::Error, event::Signature, document.file, CMsg::Text(10289));
+        Log(event::Error, event::Signature, document.file, CMsg::Text(msg::NotSignable));
     }
     if (task.converted) ::unlink(task.document.getSourcePath().c_str());
     if (turn != Turn::Done) {
@@ -185,9 +185,11 @@ CBatchEngine::Turn CBatchEngine::Stage(CTaskDescriptor& task, BatchDocument& doc
     const int mode = ModeOf(task.document.getFiletype());
     if (mode == CSignatureModeDescriptor::MOVE || mode == CSignatureModeDescriptor::COPY) {
         const bool move = mode == CSignatureModeDescriptor::MOVE;
-        log(event::Success, 10294);
+        log(event::Success, msg::DocumentSkipped);
         const bool done = StageCopy(task, document);
-        log(done ? event::Success : event::Error, move ? (done ? 11018 : 11041) : (done ? 11017 : 11040));
+        log(done ? event::Success : event::Error,
+            move ? (done ? msg::DocumentMoved : msg::DocumentNotMoved)
+                 : (done ? msg::DocumentCopied : msg::DocumentNotCopied));
         if (!move) document.fate = BatchDocument::Kept;
         return done ? Turn::Done : Turn::Failed;
     }
@@ -203,12 +205,12 @@ CBatchEngine::Turn CBatchEngine::Stage(CTaskDescriptor& task, BatchDocument& doc
     }
     if (answer != EngineSuccess) return Turn::Failed;
     if (!signature) {
-        log(event::Error, 10289);
+        log(event::Error, msg::NotSignable);
         return Turn::Failed;
     }
     const bool isBeside = task.processingMode == SignedDetached || task.processingMode == TimestampedApart;
     if (isBeside && !StageCopy(task, document)) {
-        log(event::Error, 10137);
+        log(event::Error, msg::SourceNotCopied);
         return Turn::Failed;
     }
     return Claim(std::move(signature), document) ? Turn::Done : Turn::Failed;

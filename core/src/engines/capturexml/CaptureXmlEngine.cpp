@@ -15,13 +15,13 @@ int CCaptureXmlEngine::Initialize(QuillmarkCore* core) {
     if (result == EngineSuccess && WantsReviewProgram()) {
         const bool isInstalled = GetSettings().sampling.pdfViewer == CKofaxXmlEngineDescriptor::QM_PDF_PANE;
         core->LogEvent(isInstalled ? event::Info : event::Warning, event::XmlCapture,
-                       CMsg::Text(isInstalled ? 10561 : 10560));
+                       CMsg::Text(isInstalled ? msg::ViewerUsed : msg::ViewerMissing));
     }
     return result;
 }
 
 wxString CCaptureXmlEngine::GetEngineName() {
-    return CMsg::Text(11028);
+    return CMsg::Text(msg::CaptureXmlName);
 }
 
 CBatchEngine::Settings CCaptureXmlEngine::Configure(Quillmark::Configuration::CConfiguration& config) {

@@ -36,7 +36,7 @@ FilestoreEngine::FilestoreEngine() : m_busy(untouched) {}
 FilestoreEngine::~FilestoreEngine() = default;
 
 wxString FilestoreEngine::GetEngineName() {
-    return CMsg::Text(10175);
+    return CMsg::Text(msg::FilestoreName);
 }
 
 int FilestoreEngine::Initialize(QuillmarkCore* core) {
@@ -54,7 +54,7 @@ int FilestoreEngine::Initialize(QuillmarkCore* core) {
     m_task.document.setDetachedSigfileExt(m_settings->GetPKCS7DetachedExt());
     m_task.document.setEnvelopedSigfileExt(m_settings->GetPKCS7EmbeddedExt());
     if (CheckFolders()) return result;
-    core->LogEvent(event::Error, event::Configuration, CMsg::Text(10094));
+    core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadFolders));
     return EngineMisconfigured;
 }
 
@@ -64,15 +64,15 @@ bool FilestoreEngine::CheckFolders() {
         bool sound;
         unsigned complaint;
     } checks[] = {
-        {IsWritableFolder(m_input), 10173},
-        {IsWritableFolder(m_output), 10174},
-        {IsWritableFolder(m_error), 10172},
-        {!backup || IsWritableFolder(m_backup), 10168},
-        {!IsSameFolder(m_output, m_input), 10408},
-        {!IsSameFolder(m_error, m_input), 10409},
-        {!backup || !IsSameFolder(m_backup, m_input), 10410},
-        {!IsSameFolder(m_output, m_error), 10411},
-        {!backup || !IsSameFolder(m_output, m_backup), 10412},
+        {IsWritableFolder(m_input), msg::NoInputFolder},
+        {IsWritableFolder(m_output), msg::NoOutputFolder},
+        {IsWritableFolder(m_error), msg::NoErrorFolder},
+        {!backup || IsWritableFolder(m_backup), msg::NoBackupFolder},
+        {!IsSameFolder(m_output, m_input), msg::OutputIsInput},
+        {!IsSameFolder(m_error, m_input), msg::ErrorIsInput},
+        {!backup || !IsSameFolder(m_backup, m_input), msg::BackupIsInput},
+        {!IsSameFolder(m_output, m_error), msg::OutputIsError},
+        {!backup || !IsSameFolder(m_output, m_backup), msg::OutputIsBackup},
     };
     // The messages don't name the folder.
     std::set<Path> folders{m_input, m_output, m_error};
@@ -143,7 +143,9 @@ int FilestoreEngine::Cleanup() {
 }
 
 bool FilestoreEngine::HasFolders() {
-    const unsigned missing = !IsWritableFolder(m_input) ? 10173 : !IsWritableFolder(m_output) ? 10174 : 0;
+    const unsigned missing = !IsWritableFolder(m_input)    ? msg::NoInputFolder
+                             : !IsWritableFolder(m_output) ? msg::NoOutputFolder
+                                                           : 0;
     if (missing && missing != m_missingFolder)
         GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(missing));
     m_missingFolder = missing;
@@ -165,7 +167,7 @@ bool FilestoreEngine::IsWaiting(const Path& file) {
 
 void FilestoreEngine::Refuse(const Path& entry) {
     if (m_refused.insert(entry).second)
-        GetCore()->LogEvent(event::Warning, event::Signature, TextOf(entry), CMsg::Text(13211));
+        GetCore()->LogEvent(event::Warning, event::Signature, TextOf(entry), CMsg::Text(msg::NoRegularFile));
 }
 
 void FilestoreEngine::LetWait(const Path& file, bool busy) {

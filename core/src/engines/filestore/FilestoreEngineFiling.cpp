@@ -72,7 +72,7 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
     const bool replaced = IsReplaced(source, arrived) || source.writer() == platform::Writer::some;
     if (replaced)
         GetCore()->LogEvent(event::Info, event::Signature, text::fromPath(arrived.native()),
-                            CMsg::Text(10166));
+                            CMsg::Text(msg::DocumentLocked));
     if (replaced || (!isSigned && result == LeftInPlace)) {
         if (task.converted) ::unlink(task.document.getSourcePath().c_str());
         return LeftInPlace;

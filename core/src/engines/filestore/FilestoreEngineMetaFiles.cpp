@@ -34,14 +34,14 @@ void FilestoreEngine::ApplyMetaFile(CTaskDescriptor& task) {
     wxString name = task.document.getSourcefile() + "." + m_settings->GetMetaFileExt();
     platform::SourceFile file = OpenMetaFile(document);
     if (file) {
-        log(name, 10379);
+        log(name, msg::MetaFileUsed);
     } else {
         file = platform::SourceFile(m_input, document.parent_path() / ".params");
         if (!file) return;
         name = task.document.getDocumentdir() + "/.params";
-        log(name, 10373);
+        log(name, msg::FolderParametersUsed);
     }
-    log(name, 10231);
+    log(name, msg::ParametersTaken);
     const bool isCsv = m_settings->GetMetaFileFormat() == CFilestoreProperties::CSV;
     const auto meta = isCsv ? ReadCsvMetaFile(file.content()) : ReadXmlMetaFile(file.content());
     if (meta) {
@@ -58,13 +58,13 @@ void FilestoreEngine::DeliverMetaFile(const CTaskDescriptor& task, const Path& a
     if (!file) return;
     const wxString extension = "." + m_settings->GetMetaFileExt();
     GetCore()->LogEvent(event::Success, event::Signature, text::fromPath(arrived.native()) + extension,
-                        CMsg::Text(10404));
+                        CMsg::Text(msg::MetaFileMoved));
     const wxString& folder = m_settings->GetMetaFileOutdir();
     const Path target = (folder.empty() ? m_output : filing::FolderOf(folder)) /
                         text::path(task.document.getFilename() + extension);
     if (filing::Copy(file, target)) return;
     GetCore()->LogEvent(event::Error, event::Postprocessing, text::fromPath(target.native()),
-                        CMsg::Text(10136));
+                        CMsg::Text(msg::MetaFileNotCopied));
     filing::MoveBeside(file, m_error / target.filename());
 }
 
@@ -74,6 +74,6 @@ void FilestoreEngine::RejectMetaFile(const CTaskDescriptor& task, const Path& ar
     if (!file) return;
     const wxString extension = "." + m_settings->GetMetaFileExt();
     GetCore()->LogEvent(event::Success, event::Signature, text::fromPath(arrived.native()) + extension,
-                        CMsg::Text(10379));
+                        CMsg::Text(msg::MetaFileUsed));
     filing::MoveBeside(file, m_error / text::path(task.document.getFilename() + extension));
 }

@@ -26,7 +26,8 @@ FilestoreBatch FilestoreEngine::StartBatch(int documents) {
     FilestoreBatch batch;
     batch.name = wxDateTime::Now().Format("batch-qm-%d%m%Y%H%M%S");
     batch.size = documents;
-    GetCore()->LogEvent(event::Success, event::Signature, CMsg::Format(10340, batch.name, documents));
+    GetCore()->LogEvent(event::Success, event::Signature,
+                        CMsg::Format(msg::BatchStarts, batch.name, documents));
     return batch;
 }
 
@@ -36,9 +37,9 @@ void FilestoreEngine::EndBatch(FilestoreBatch& batch) {
     const auto log = [this](const wxString& text) {
         GetCore()->LogEvent(event::Success, event::Signature, text);
     };
-    log(CMsg::Format(10128, batch.name, batch.embedded + batch.detached, batch.failed));
-    log(CMsg::Format(10130, batch.embedded, batch.detached, batch.skipped));
-    log(CMsg::Format(10129, batch.confirmed));
+    log(CMsg::Format(msg::BatchFinished, batch.name, batch.embedded + batch.detached, batch.failed));
+    log(CMsg::Format(msg::BatchStatistics, batch.embedded, batch.detached, batch.skipped));
+    log(CMsg::Format(msg::ReviewedCount, batch.confirmed));
 }
 
 bool FilestoreEngine::Review(const wxString& document, const FilestoreBatch& batch) {
@@ -67,7 +68,7 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
     const bool allowed = source && source.isRemovable();
     if (!allowed || m_busy.isBusy(source)) {
         if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
-        GetCore()->LogEvent(event::Info, event::Signature, document, CMsg::Text(10166));
+        GetCore()->LogEvent(event::Info, event::Signature, document, CMsg::Text(msg::DocumentLocked));
         LetWait(file, allowed);
         ++batch.skipped;
         return;
@@ -86,7 +87,7 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         batch.hasFolder =
             filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset());
     if (!batch.hasFolder) {
-        GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(10361));
+        GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(msg::OutputPathNotMade));
         LetWait(file, false);
         return;
     }
@@ -122,13 +123,13 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
         }
     } catch (const std::exception& error) {  // such as a file larger than the memory
         logger.error(arrived.native(), ": ", error.what());
-        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(10289));
+        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(msg::NotSignable));
         result.signedFile.clear();
         result.result = Failed;
     }
     // Then no document is to blame. There may be room again by now.
     if (result.result == Failed && !(hadRoom && hasRoom())) {
-        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(13214));
+        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(msg::DiskFull));
         LetWait(arrived, false);
         result.result = LeftInPlace;
     }

@@ -52,10 +52,10 @@ bool FolderLocks::IsBlocked(const Path& folder) {
     const wxString name = cordelapi::text::fromBytes(folder.native());
     if (blocked) {
         m_blockedSince.emplace(folder, wxDateTime::Now());
-        m_core.LogEvent(event::Info, event::Signature, name, CMsg::Format(10169, name));
+        m_core.LogEvent(event::Info, event::Signature, name, CMsg::Format(msg::FolderLocked, name));
     } else {
         m_core.LogEvent(event::Info, event::Signature, name,
-                        CMsg::Format(10170, name, lock->second.Format("%d.%m.%y %H:%M:%S")));
+                        CMsg::Format(msg::FolderUnlocked, name, lock->second.Format("%d.%m.%y %H:%M:%S")));
         m_blockedSince.erase(lock);
     }
     return blocked;

@@ -41,7 +41,7 @@ void AddDocuments(Batch& batch, const Path& location) {
 }
 
 wxString CKodakEngine::GetEngineName() {
-    return CMsg::Text(11012);
+    return CMsg::Text(msg::KodakName);
 }
 
 CBatchEngine::Settings CKodakEngine::Configure(Quillmark::Configuration::CConfiguration& config) {
@@ -53,12 +53,14 @@ CBatchEngine::Settings CKodakEngine::Configure(Quillmark::Configuration::CConfig
     settings.output = settings.indexOutput = FolderOf(from.GetDocOutDir());
     settings.error = settings.indexError = FolderOf(from.GetDocErrorDir());
     settings.backup = FolderOf(from.GetDocBackupDir());
-    settings.folders = {{settings.input, 11003}, {settings.error, 11001}, {settings.output, 11002}};
-    if (from.IsBackupEnabled()) settings.folders.emplace_back(settings.backup, 11000);
+    settings.folders = {{settings.input, msg::KodakNoInputFolder},
+                        {settings.error, msg::KodakNoErrorFolder},
+                        {settings.output, msg::KodakNoOutputFolder}};
+    if (from.IsBackupEnabled()) settings.folders.emplace_back(settings.backup, msg::KodakNoBackupFolder);
     settings.pause = std::chrono::seconds(from.GetPriority());
     settings.backsUpIndex = settings.removesEmptyFolders = true;
-    settings.turnMessage = 11015;
-    settings.lockedMessage = 11009;
+    settings.turnMessage = msg::KodakDocumentOfBatch;
+    settings.lockedMessage = msg::KodakDocumentLocked;
     settings.sampling.onlyPdfs = settings.sampling.refusalStopsServer = true;
     settings.sampling.first = settings.sampling.last = from.IsCheckEveryBatch();
     return settings;
@@ -104,7 +106,7 @@ CBatchEngine::Index CKodakEngine::ReadElsewhere(const platform::SourceFile& inde
         return batch.documents.empty() ? Index::Nothing : Index::Whole;
     }
     const wxString name = text::fromBytes(location);
-    GetCore()->LogEvent(event::Fatal, event::Kcp, name, CMsg::Format(11016, name));
+    GetCore()->LogEvent(event::Fatal, event::Kcp, name, CMsg::Format(msg::IndexNamesOtherFolder, name));
     if (!GetSettings().rejectsBatch) return Index::Invalid;
     GetCore()->Stop();
     return Index::Nothing;

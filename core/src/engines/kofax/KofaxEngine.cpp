@@ -41,7 +41,7 @@ std::string SpoolName(std::string batchClass) {
 }
 
 wxString CKofaxEngine::GetEngineName() {
-    return CMsg::Text(10194);
+    return CMsg::Text(msg::KofaxName);
 }
 
 CBatchEngine::Settings CKofaxEngine::Configure(Quillmark::Configuration::CConfiguration& config) {
@@ -95,7 +95,7 @@ void CKofaxEngine::ProcessIndex(const Path& file) {
         m_invalid.erase(file);
     else if (std::exchange(m_invalid[file], invalid) != invalid)
         GetCore()->LogEvent(event::Warning, event::Kofax, text::fromPath(file.filename().native()),
-                            CMsg::Text(10413));
+                            CMsg::Text(msg::BadIndexFile));
 
     platform::SyncTogether together;
     filing::Outputs spooled;
@@ -122,7 +122,7 @@ void CKofaxEngine::ProcessIndex(const Path& file) {
         if (batch.isComplete())
             GetCore()->LogEvent(
                 event::Success, event::Kofax, text::fromPath(file.filename().native()),
-                CMsg::Format(10180, text::fromBytes(batch[Entry::BatchName]),
+                CMsg::Format(msg::BatchFound, text::fromBytes(batch[Entry::BatchName]),
                              text::fromBytes(batch[Entry::BatchClass]), int(batch.entries.size())));
 }
 

@@ -19,13 +19,13 @@ const platform::Logger logger("Quillmark.NetworkConnectorEngine");
 }
 
 wxString NetworkConnectorEngine::GetEngineName() {
-    return CMsg::Text(10220);
+    return CMsg::Text(msg::NetworkName);
 }
 
 int NetworkConnectorEngine::Initialize(QuillmarkCore* core) {
     const int result = CBaseEngine::Initialize(core);
     if (CheckPaths()) return result;
-    core->LogEvent(event::Error, event::Configuration, CMsg::Text(10094));
+    core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadFolders));
     return EngineMisconfigured;
 }
 
@@ -38,8 +38,9 @@ bool NetworkConnectorEngine::CheckPaths() {
         GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(complaint));
         return false;
     };
-    const bool input = exists(settings->GetInputdir(), 10173);
-    const bool backup = !settings->IsBackupDocuments() || exists(settings->GetBackupdir(), 10168);
+    const bool input = exists(settings->GetInputdir(), msg::NoInputFolder);
+    const bool backup =
+        !settings->IsBackupDocuments() || exists(settings->GetBackupdir(), msg::NoBackupFolder);
     return input && backup;
 }
 
@@ -62,7 +63,7 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
     };
     // Always relative, also with a separator in front.
     const auto path = platform::pathBelow(text::path(input), "./" + text::path(file));
-    if (!path) return unavailable(10165);
+    if (!path) return unavailable(msg::DocumentMissing);
 
     CTaskDescriptor task;
     TaskDocumentDescriptor& document = task.document;
@@ -73,8 +74,8 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
     document.setDetachedSigfileExt(settings->GetPKCS7Ext());
     document.setEnvelopedSigfileExt(settings->GetPKCS7Ext());
     document.processFile(*path);
-    if (!document.getSource()) return unavailable(10165);
-    if (document.getSource().writer() == platform::Writer::some) return unavailable(10166);
+    if (!document.getSource()) return unavailable(msg::DocumentMissing);
+    if (document.getSource().writer() == platform::Writer::some) return unavailable(msg::DocumentLocked);
 
     if (settings->IsBackupDocuments()) filing::Backup(*GetCore(), document);
     const int answer = IsRemoteSigning() ? SignRemote(&task, result) : Sign(&task, result);

@@ -26,7 +26,7 @@ CQmProEngine::~CQmProEngine() {
 }
 
 wxString CQmProEngine::GetEngineName() {
-    return CMsg::Text(10082);
+    return CMsg::Text(msg::NodeName);
 }
 
 void CQmProEngine::Log(event::Severity severity, event::Module module, const wxString& message) {
@@ -42,31 +42,32 @@ int CQmProEngine::Initialize(QuillmarkCore* core) {
         connection->Open();
     } catch (const std::exception& error) {
         logger.error("got ", StartFailure(error));
-        Log(event::Error, event::Configuration, CMsg::Text(10111));
+        Log(event::Error, event::Configuration, CMsg::Text(msg::DatabaseNotConnected));
         return EngineMisconfigured;
     }
     m_database = std::move(connection);
-    Log(event::Success, event::BaseApplication, CMsg::Text(10110));
+    Log(event::Success, event::BaseApplication, CMsg::Text(msg::NodeDatabaseConnected));
     if (!RetrieveSiteId() || !RetrieveNodeId()) {
-        Log(event::Error, event::Configuration, CMsg::Text(10312));
+        Log(event::Error, event::Configuration, CMsg::Text(msg::NodeAccessIncomplete));
         return result;  // it can't be started
     }
     InitQueueList();
     m_worker = std::make_unique<CQmProEngineWorker>(*this);
-    Log(event::Success, event::Configuration, CMsg::Text(10081));
+    Log(event::Success, event::Configuration, CMsg::Text(msg::NodeInitialized));
     UpdateEngineStatus(Stopped);
     return EngineSuccess;
 }
 
 bool CQmProEngine::RetrieveSiteId() {
     return Retrieve("SELECT name FROM sites WHERE id = :id", m_settings->GetSiteId(),
-                    [](const soci::row& row) { return CMsg::Format(10090, Text(row, "name")); });
+                    [](const soci::row& row) { return CMsg::Format(msg::SiteFound, Text(row, "name")); });
 }
 
 bool CQmProEngine::RetrieveNodeId() {
-    return Retrieve(
-        "SELECT name, comment FROM engines WHERE id = :id", m_settings->GetNodeId(),
-        [](const soci::row& row) { return CMsg::Format(10245, Text(row, "name"), Text(row, "comment")); });
+    return Retrieve("SELECT name, comment FROM engines WHERE id = :id", m_settings->GetNodeId(),
+                    [](const soci::row& row) {
+                        return CMsg::Format(msg::NodeRegistered, Text(row, "name"), Text(row, "comment"));
+                    });
 }
 
 // Whether there is such a row, and it has a name.
@@ -78,7 +79,7 @@ bool CQmProEngine::Retrieve(const char* statement, int id, wxString (*announce)(
         });
     } catch (const std::exception& error) {
         logger.error("got ", StartFailure(error));
-        Log(event::Error, event::BaseApplication, CMsg::Text(10108));
+        Log(event::Error, event::BaseApplication, CMsg::Text(msg::NodeDatabaseError));
     }
     if (!announcement.empty()) Log(event::Success, event::BaseApplication, announcement);
     return !announcement.empty();
@@ -90,10 +91,10 @@ void CQmProEngine::InitQueueList() {
         m_database->Query("SELECT id, name, comment FROM queues", {}, [this](const soci::row& row) {
             m_queues.emplace(Integer(row, "id"), Text(row, "name") + "(" + Text(row, "comment") + ")");
         });
-        Log(event::Success, event::BaseApplication, CMsg::Text(10234));
+        Log(event::Success, event::BaseApplication, CMsg::Text(msg::NodeFoldersFound));
     } catch (const std::exception& error) {
         logger.error("got ", database::ErrorText(error));
-        Log(event::Error, event::BaseApplication, CMsg::Text(10233));
+        Log(event::Error, event::BaseApplication, CMsg::Text(msg::NodeFoldersMissing));
     }
 }
 
@@ -166,7 +167,8 @@ std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
         m_isAway = false;
     } catch (const std::exception& error) {
         logger.error("got ", database::ErrorText(error));
-        if (!std::exchange(m_isAway, true)) Log(event::Error, event::BaseApplication, CMsg::Text(10108));
+        if (!std::exchange(m_isAway, true))
+            Log(event::Error, event::BaseApplication, CMsg::Text(msg::NodeDatabaseError));
     }
     return tasks;
 }
@@ -178,7 +180,7 @@ void CQmProEngine::SignDocument(const Task& row) {
     task.document.processFile(row.file);
     const wxString file = task.document.getSourcefile();
     GetCore()->LogEvent(event::Success, event::Signature, file,
-                        CMsg::Format(10243, GetQueueName(row.queue), int(row.id)));
+                        CMsg::Format(msg::TaskReceived, GetQueueName(row.queue), int(row.id)));
     SignInPlace(task, document);
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
         if (result.result == LeftInPlace) return;
