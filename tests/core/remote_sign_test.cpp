@@ -286,6 +286,23 @@ TEST_F(RemoteSign, BatchIsSignedWithOneTan) {
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10469)));
 }
 
+// The front end may take a document back while the signer is asked. The service doesn't hear of it.
+TEST_F(RemoteSign, BatchGetsItsOwnSignaturesThoughADocumentIsGone) {
+    Settings(*m_core).GetSignatureMode()->SetCheckSignature(false);
+    Restart();
+    CRemoteSignBatch batch;
+    batch.task.token = "tan";
+    for (const char* name : {"a.pdf", "b.pdf", "c.pdf"}) batch.items.emplace_back().task = Task(name, "tan");
+    ASSERT_EQ(m_engine->SignRemoteBatch(&batch, &m_result), EngineSuccess) << m_result.message;
+
+    batch.items.erase(batch.items.begin());
+    batch.remoteTask = Next(Step::TAN_RECIEVED);
+    batch.remoteTask.tan = "1234";
+    ASSERT_EQ(m_engine->SignRemoteBatch(&batch, &m_result), EngineSuccess) << m_result.message;
+    EXPECT_EQ(Signatures("a.pdf"), 0);
+    for (const char* name : {"b.pdf", "c.pdf"}) EXPECT_TRUE(IsSigned(name)) << name;
+}
+
 // The service answers for a batch as a whole, so no document may drop out before all have their places.
 TEST_F(RemoteSign, BatchIsCompletedThoughTheServerStoppedInTheMiddle) {
     const auto newBatch = [this] {

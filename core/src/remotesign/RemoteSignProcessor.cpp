@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <map>
+
 #include "apiext/src/FileHash.h"
 #include "apiext/src/HashAlgorithm.h"
 #include "apiext/src/SignatureProvider.h"
@@ -12,6 +14,7 @@
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/ISignatureEngine.h"
 #include "core/src/remotesign/SignParams.h"
+#include "crypto/PKCS7.h"
 
 namespace text = cordelapi::text;
 using cordelapi::core::CDSSCertItemList;
@@ -26,6 +29,29 @@ namespace {
 const cordelapi::core::HashAlgorithm& HashFor(const cordelapi::core::CSignatureDescriptor& settings) {
     const int number = settings.getSignatureHashAlgo();
     return hashAlgorithm(number >= 1 && number <= 3 ? number : 1);
+}
+
+// What the service signs: the prepared copy is the document without the room for its signature.
+std::optional<platform::Bytes> DigestOf(const RemoteSignDocument& document) {
+    return cordelapi::hash::CFileHash().getRawHash(text::fromBytes(document.prepared.native()),
+                                                   HashFor(document.settings).fileHash);
+}
+
+// The service answers for a batch in the order of its request. When some of those documents are gone by now,
+// each of the others gets the signature over its own digest.
+std::vector<CRemoteSignResItem> AnswersFor(const std::vector<RemoteSignDocument>& documents,
+                                           const std::vector<CRemoteSignResItem>& answers) {
+    if (answers.size() == documents.size()) return answers;
+    std::map<platform::Bytes, const CRemoteSignResItem*> signatures;
+    for (const CRemoteSignResItem& answer : answers)
+        if (const auto digest = CordelCrypto::CPKCS7::GetHash(answer.signdata); !digest.empty())
+            signatures[digest] = &answer;
+    std::vector<CRemoteSignResItem> own;
+    for (const RemoteSignDocument& document : documents) {
+        const auto found = signatures.find(DigestOf(document).value_or(platform::Bytes()));
+        own.push_back(found == signatures.end() ? CRemoteSignResItem() : *found->second);
+    }
+    return own;
 }
 
 CRemoteSignLogin AccountFor(const CRemoteSignDescriptor& settings, const CRemoteSignTaskDescriptor& task) {
@@ -192,8 +218,7 @@ bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
 
 bool CRemoteSignProcessor::AddHash(Step& step, const RemoteSignDocument& document) {
     const auto& algorithm = HashFor(document.settings);
-    const cordelapi::hash::CFileHash hash;
-    const auto digest = hash.getRawHash(text::fromBytes(document.prepared.native()), algorithm.fileHash);
+    const auto digest = DigestOf(document);
     if (!digest) return false;
     const wxString& shown = document.task.displayName;
     const CRemoteSignInpItem item{*digest, shown.empty() ? document.task.document.getFilename() : shown,
@@ -208,7 +233,7 @@ bool CRemoteSignProcessor::AddHash(Step& step, const RemoteSignDocument& documen
     step.input.documentreason = item.documentreason;
     step.input.documentlocation = item.documentlocation;
     step.remoteTask.hashAlgorithm = algorithm.name;
-    step.remoteTask.hashValue = hash.bin2Hex(digest->data(), int(digest->size()));
+    step.remoteTask.hashValue = cordelapi::hash::CFileHash().bin2Hex(digest->data(), int(digest->size()));
     return true;
 }
 
@@ -222,15 +247,14 @@ int CRemoteSignProcessor::Finish(Step& step) {
         return EngineSuccess;
     }
 
+    std::vector<CRemoteSignResItem> answers(1);
+    if (step.isBatch)
+        answers = AnswersFor(step.documents, reply.batchItems);
+    else
+        answers[0].signdata = reply.signdata;
     bool anyComplete = false;
-    for (size_t i = 0; i < step.documents.size(); ++i) {
-        CRemoteSignResItem item;
-        if (!step.isBatch)
-            item.signdata = reply.signdata;
-        else if (i < reply.batchItems.size())
-            item = reply.batchItems[i];
-        anyComplete |= Complete(reply, item, step.documents[i]);
-    }
+    for (size_t i = 0; i < step.documents.size(); ++i)
+        anyComplete |= Complete(reply, answers[i], step.documents[i]);
     if (anyComplete) return EngineSuccess;
     step.result.errorCode = step.documents.front().errorCode;
     step.result.message = step.documents.front().errorDescr;
