@@ -296,7 +296,7 @@ TEST_F(Queue, GoesOnWhenTheDatabaseIsBackAndEndsWhenItStaysAway) {
     EXPECT_FALSE(m_core->IsWaiting());
     m_core.reset();
     EXPECT_TRUE(std::ranges::any_of(m_events.messages, [](const wxString& message) {
-        return message.StartsWith(CMsg::Format(10495, ""));
+        return message.StartsWith(CMsg::Format(msg::QueueError, ""));
     }));
 }
 
@@ -424,7 +424,7 @@ TEST_F(Queue, RemoteSignaturesCountThoughTheServerWasKilledRightAfter) {
         void Initialize(QuillmarkCore*) override {}
         void LogEvent(event::Severity, event::Module, const wxString& file,
                       const wxString& message) override {
-            const bool isPlaced = message.StartsWith(CMsg::Text(10460).BeforeFirst('%')) &&
+            const bool isPlaced = message.StartsWith(CMsg::Text(msg::TaskDoneIn).BeforeFirst('%')) &&
                                   SignaturesIn(file.utf8_string()) > 0;
             if (isPlaced && placed.insert(file).second) throw std::runtime_error("killed");
         }
@@ -487,14 +487,14 @@ TEST_F(Queue, MakesItsOwnEngine) {
     Reach(settings);
     CSOAPEngine without;
     EXPECT_EQ(without.Initialize(&*m_core), EngineMisconfigured);
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10089)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::NoQueueConnector)));
 
     auto& create = *settings.GetSelfCreateEngineSetting();
     create.setActivated(true);
     create.setEngineName("O'Neill");
     create.setSpoolFolder((m_home / "spool").string());
     create.setS3Seckertkey("it's secret");
-    for (const unsigned found : {11067, 11064}) {
+    for (const unsigned found : {msg::QueueEngineMade, msg::QueueEngineFound}) {
         CSOAPEngine engine;
         EXPECT_EQ(engine.Initialize(&*m_core), EngineSuccess);
         EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(found, "O'Neill")));
@@ -504,5 +504,5 @@ TEST_F(Queue, MakesItsOwnEngine) {
     Sql("UPDATE dbinfo SET dbversion = 8");
     CSOAPEngine old;
     EXPECT_EQ(old.Initialize(&*m_core), EngineMisconfigured);
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(10400, 9, 8)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::QueueVersionWrong, 9, 8)));
 }

@@ -237,18 +237,18 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
         EXPECT_EQ(Signatures("a.pdf"), 0) << token;
         EXPECT_EQ(FilesInSpool(), 1u) << token;
     };
-    fails("garbage", CMsg::Text(13110));
-    fails("hangup", CMsg::Text(13109));
+    fails("garbage", CMsg::Text(msg::GatewayReplyUnreadable));
+    fails("hangup", CMsg::Text(msg::GatewayReplyEmpty));
     EXPECT_NE(Sign("a.pdf", "other"), EngineSuccess);
     EXPECT_EQ(m_result.errorCode, -94);
     ASSERT_EQ(Sign("a.pdf", "cancel"), EngineSuccess);
-    fails("cancel", CMsg::Text(13233), Step::WAITING_SIGN);
+    fails("cancel", CMsg::Text(msg::RemoteCancelled), Step::WAITING_SIGN);
 
     Settings(*m_core).GetRemoteSignDescriptor()->SetPassword("wrong");
-    fails("", CMsg::Text(13154));
+    fails("", CMsg::Text(msg::SignMeInvalidLogin));
     Settings(*m_core).GetRemoteSignDescriptor()->SetPassword("secret");
     Restart(Remote::VLSIGN);
-    fails("", CMsg::Format(13232, "VLSIGN"));
+    fails("", CMsg::Format(msg::NoRemoteConnector, "VLSIGN"));
 
     // A document that only has the name of our file.
     lab::writeFile(m_home / "spool/a.pdf.pam", platform::bytesOf("Palm image"));
@@ -283,7 +283,7 @@ TEST_F(RemoteSign, BatchIsSignedWithOneTan) {
 
     Restart(Remote::SWISSCOM);
     EXPECT_EQ(m_engine->SignRemoteBatch(&batch, &m_result), EngineUnsupported);
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(10469)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::RemoteTakesNoBatches)));
 }
 
 // The front end may take a document back while the signer is asked. The service doesn't hear of it.

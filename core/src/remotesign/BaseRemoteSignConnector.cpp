@@ -41,7 +41,7 @@ void CBaseRemoteSignConnector::Log(event::Module module, unsigned key) {
 // The same request will never do better, so it counts as answered.
 int CBaseRemoteSignConnector::Unknown(CRemoteSignResult& result) {
     m_errorCode = Failed;
-    m_errorMessage = CMsg::Text(13124);
+    m_errorMessage = CMsg::Text(msg::SocketInvalidOperation);
     result = {};
     result.isAnswer = true;
     result.errorcode = m_errorCode;
@@ -59,26 +59,27 @@ bool CBaseRemoteSignConnector::Fail(event::Severity severity, const wxString& me
 bool CBaseRemoteSignConnector::Exchange(const std::string& request, GatewayReply& reply) {
     const wxString host = m_gateway.host.empty() ? wxString(defaultHost) : m_gateway.host;
     const int port = m_gateway.port == 0 ? defaultPort : m_gateway.port;
-    if (m_gateway.host.empty() || m_gateway.port == 0) Log(event::SignatureSession, 13101);
-    Log(event::BaseApplication, CMsg::Format(13102, host, port));
+    if (m_gateway.host.empty() || m_gateway.port == 0) Log(event::SignatureSession, msg::GatewayDefaultsUsed);
+    Log(event::BaseApplication, CMsg::Format(msg::GatewaySending, host, port));
 
     platform::TcpStream gateway;
     const auto failed = [this](NetError error) {
         if (error == NetError::none) return false;
-        m_core->LogEvent(event::Fatal, event::SignatureSession, CMsg::Text(13123 + unsigned(error)));
+        m_core->LogEvent(event::Fatal, event::SignatureSession,
+                         CMsg::Text(msg::SocketNoError + unsigned(error)));
         return true;
     };
     if (failed(gateway.connect(cordelapi::text::utf8(host), port, timeout)))
-        return Fail(event::Error, CMsg::Text(13117));
+        return Fail(event::Error, CMsg::Text(msg::GatewayNotConnected));
     if (const NetError error = gateway.writeAll(request, timeout); failed(error))
-        return Fail(event::Fatal, CMsg::Format(13104, int(error)));
+        return Fail(event::Fatal, CMsg::Format(msg::GatewayWriteError, int(error)));
     std::string answer;
     if (const NetError error = gateway.readToEnd(answer, timeout, largestReply); failed(error))
-        return Fail(event::Fatal, CMsg::Format(13107, int(error)));
-    m_core->LogEvent(event::Success, event::BaseApplication, CMsg::Text(13108));
-    if (answer.empty()) return Fail(event::Fatal, CMsg::Text(13109));
+        return Fail(event::Fatal, CMsg::Format(msg::GatewayReadError, int(error)));
+    m_core->LogEvent(event::Success, event::BaseApplication, CMsg::Text(msg::GatewayReceiving));
+    if (answer.empty()) return Fail(event::Fatal, CMsg::Text(msg::GatewayReplyEmpty));
     if (!ReadGatewayReply(answer, m_dialect.replyRoot, m_dialect.words, reply))
-        return Fail(event::Fatal, CMsg::Text(13110));
+        return Fail(event::Fatal, CMsg::Text(msg::GatewayReplyUnreadable));
     return true;
 }
 

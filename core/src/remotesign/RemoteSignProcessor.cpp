@@ -97,7 +97,7 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
     result.remoteState = RemoteComplete;
     if (!m_connector) {
         result.errorCode = Connector::Failed;
-        result.message = CMsg::Format(13232, settings->GetConnectorTypeStr());
+        result.message = CMsg::Format(msg::NoRemoteConnector, settings->GetConnectorTypeStr());
         return EngineUnsupported;
     }
     m_connector->SetLogin(AccountFor(*settings, remoteTask));
@@ -164,7 +164,7 @@ int CRemoteSignProcessor::Do(Step& step) {
     if (state == State::WrongTAN) return goOn(WrongTan);
     if (state != State::Cancelled) return goOn(RemoteWaiting);
     step.result.errorCode = Connector::Failed;
-    step.result.message = CMsg::Text(13233);
+    step.result.message = CMsg::Text(msg::RemoteCancelled);
     return EngineUnsupported;
 }
 
@@ -212,7 +212,7 @@ bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
     if (!status.wasSuccesful() ||
         !CSignParams(position, room).saveToFile(source + CSignParams::getFileExtension()))
         return false;
-    m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(10467));
+    m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(msg::RemotePrepared));
     return AddHash(step, document);
 }
 
@@ -271,20 +271,20 @@ bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemot
     StagedDocument copy(source, document.task.document.getDestfile());
     const wxString file = text::fromBytes(copy.copy.native());
     CSignParams parameters;
-    CSignatureStatus status(Connector::Failed, CMsg::Text(13234), 0);
+    CSignatureStatus status(Connector::Failed, CMsg::Text(msg::RemoteWithoutSignature), 0);
     if (signature.errorcode != 0)
         status = {signature.errorcode, signature.errormessage, 0};
     else if (!parameters.loadFromFile(source + CSignParams::getFileExtension()) ||
              !platform::copyFile(document.prepared, copy.copy))
-        status.setErrorDescription(CMsg::Text(13235));
+        status.setErrorDescription(CMsg::Text(msg::RemoteNoLongerPrepared));
     else if (!signature.signdata.empty())
         status = provider->SignDocumentRemoteComplete(
             file, signature.signdata, parameters.getPdfSignContentSize(), parameters.getPdfSignPosition());
     if (status.wasSuccesful()) {
-        log(10468);
+        log(msg::RemoteInserted);
         if (const CDSSCertItemList proof = ValidationData(reply); !proof.empty()) {
             status = provider->AppendDSSInformationToPDF(file, file, proof);
-            if (status.wasSuccesful()) log(10464);
+            if (status.wasSuccesful()) log(msg::ProofAdded);
         }
     }
     document.errorCode = status.getErrorCode();

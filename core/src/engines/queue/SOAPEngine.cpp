@@ -33,7 +33,7 @@ CSOAPEngine::~CSOAPEngine() {
 }
 
 wxString CSOAPEngine::GetEngineName() {
-    return CMsg::Text(10325);
+    return CMsg::Text(msg::QueueName);
 }
 
 int CSOAPEngine::Initialize(QuillmarkCore* core) {
@@ -47,16 +47,16 @@ int CSOAPEngine::Initialize(QuillmarkCore* core) {
     m_settings = GetConfig()->GetSOAPDescriptor();
     m_database = std::make_unique<QueueDatabase>(*m_settings, IsRemoteSigning());
     if (!OpenDatabase() || !CheckDatabaseVersion()) {
-        core->LogEvent(event::Error, event::Configuration, CMsg::Text(10320));
+        core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::QueueDatabaseNotConnected));
         return EngineMisconfigured;
     }
-    core->LogEvent(event::Success, event::SoapConnector, CMsg::Text(10319));
+    core->LogEvent(event::Success, event::SoapConnector, CMsg::Text(msg::QueueDatabaseConnected));
     if (!RetrieveEngine()) {
-        core->LogEvent(event::Error, event::Configuration, CMsg::Text(10321));
+        core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::QueueAccessIncomplete));
         return EngineMisconfigured;
     }
     m_worker = std::make_unique<CSOAPEngineWorker>(*this, *m_settings);
-    core->LogEvent(event::Success, event::Configuration, CMsg::Text(10324));
+    core->LogEvent(event::Success, event::Configuration, CMsg::Text(msg::QueueInitialized));
     UpdateEngineStatus(QueueDatabase::Stopped);
     return EngineSuccess;
 }
@@ -67,7 +67,7 @@ bool CSOAPEngine::OpenDatabase() {
         return true;
     } catch (const std::exception& error) {
         GetCore()->LogEvent(event::Error, event::Configuration,
-                            CMsg::Format(10494, text::fromBytes(StartFailure(error))));
+                            CMsg::Format(msg::EventDatabaseError, text::fromBytes(StartFailure(error))));
         return false;
     }
 }
@@ -80,9 +80,9 @@ bool CSOAPEngine::CheckDatabaseVersion() {
         logger.error("got ", StartFailure(error));
     }
     const bool known = version >= QueueDatabase::oldestVersion;
-    GetCore()->LogEvent(
-        known ? event::Info : event::Error, event::SoapConnector,
-        known ? CMsg::Format(10401, version) : CMsg::Format(10400, QueueDatabase::oldestVersion, version));
+    GetCore()->LogEvent(known ? event::Info : event::Error, event::SoapConnector,
+                        known ? CMsg::Format(msg::QueueVersion, version)
+                              : CMsg::Format(msg::QueueVersionWrong, QueueDatabase::oldestVersion, version));
     return known;
 }
 
@@ -95,16 +95,17 @@ bool CSOAPEngine::RetrieveEngine() {
         if (create.isActivated()) m_settings->SetEngineId(FindOrCreateEngine(create));
         const QueueDatabase::Engine engine = m_database->UseEngine(m_settings->GetEngineId());
         if (!engine.name || !engine.spoolFolder) {
-            log(event::Fatal, {}, CMsg::Text(10089));
+            log(event::Fatal, {}, CMsg::Text(msg::NoQueueConnector));
             return false;
         }
-        log(event::Success, *engine.spoolFolder, CMsg::Format(10091, *engine.name, *engine.spoolFolder));
+        log(event::Success, *engine.spoolFolder,
+            CMsg::Format(msg::QueueConnected, *engine.name, *engine.spoolFolder));
         m_spool = PathOf(*engine.spoolFolder);
         m_certificateFile = engine.certificateFile;
         return true;
     } catch (const std::exception& error) {
         logger.error("got ", StartFailure(error));
-        GetCore()->LogEvent(event::Error, event::BaseApplication, CMsg::Text(10320));
+        GetCore()->LogEvent(event::Error, event::BaseApplication, CMsg::Text(msg::QueueDatabaseNotConnected));
         return false;
     }
 }
@@ -115,23 +116,23 @@ int CSOAPEngine::FindOrCreateEngine(Quillmark::Configuration::CSOAPSelfCreateEng
     const auto log = [this](event::Severity severity, const wxString& message) {
         GetCore()->LogEvent(severity, event::SoapConnector, message);
     };
-    log(event::Warning, CMsg::Text(11062));
-    log(event::Info, CMsg::Format(11063, name));
+    log(event::Warning, CMsg::Text(msg::QueueEngineIsMade));
+    log(event::Info, CMsg::Format(msg::QueueEngineSearched, name));
     std::optional<int> id = m_database->FindEngine(name);
-    unsigned found = 11064;
+    unsigned found = msg::QueueEngineFound;
     if (!id) {
-        log(event::Warning, CMsg::Format(11065, name));
+        log(event::Warning, CMsg::Format(msg::QueueEngineMissing, name));
         m_database->CreateEngine(settings);
-        log(event::Info, CMsg::Format(11066, name));
+        log(event::Info, CMsg::Format(msg::MakingQueueEngine, name));
         id = m_database->FindEngine(name);
-        found = 11067;
+        found = msg::QueueEngineMade;
     }
     if (!id) {
-        log(event::Error, CMsg::Format(11069, name));
+        log(event::Error, CMsg::Format(msg::QueueEngineNotMade, name));
         return none;
     }
     log(event::Success, CMsg::Format(found, name));
-    log(event::Info, CMsg::Format(11068, *id));
+    log(event::Info, CMsg::Format(msg::QueueEngineUsed, *id));
     return *id;
 }
 
@@ -145,7 +146,8 @@ int CSOAPEngine::Start(bool silent, const wxString& pin) {
         UpdateEngineStatus(QueueDatabase::Stopped);
         if (!m_worker) return EngineUnsupported;
         const wxString folder = text::fromPath(m_spool.native());
-        GetCore()->LogEvent(event::Fatal, event::Configuration, folder, CMsg::Format(10518, folder));
+        GetCore()->LogEvent(event::Fatal, event::Configuration, folder,
+                            CMsg::Format(msg::SpoolFolderMissing, folder));
         return EngineMisconfigured;
     }
     SaveSignCertToFile();
@@ -177,7 +179,7 @@ int CSOAPEngine::Stop() {
 }
 
 int CSOAPEngine::Abort(const wxString& reason) {
-    GetCore()->LogEvent(event::Fatal, event::SignatureSession, CMsg::Format(10495, reason));
+    GetCore()->LogEvent(event::Fatal, event::SignatureSession, CMsg::Format(msg::QueueError, reason));
     GetCore()->SetWaiting(true);
     GetCore()->Stop();
     return EngineNotRunning;
@@ -188,7 +190,7 @@ bool CSOAPEngine::SaveSignCertToFile() {
         GetCore()->LogEvent(severity, event::Configuration, m_certificateFile, message);
     };
     if (m_certificateFile.empty()) {
-        log(event::Warning, CMsg::Text(10520));
+        log(event::Warning, CMsg::Text(msg::CertificateFileNotNamed));
         return false;
     }
     platform::Bytes content;
@@ -198,11 +200,13 @@ bool CSOAPEngine::SaveSignCertToFile() {
         content.assign(certificate->getCertblob(), certificate->getCertblob() + certificate->getCertsize());
     }
     if (content.empty()) {
-        log(event::Info, CMsg::Text(10555));
+        log(event::Info, CMsg::Text(msg::CertificateFileNotWanted));
         return false;
     }
     const bool saved = SaveCertificate(PathOf(m_certificateFile), content);
-    log(saved ? event::Success : event::Warning, CMsg::Format(saved ? 10521 : 10519, m_certificateFile));
+    log(saved ? event::Success : event::Warning,
+        CMsg::Format(saved ? msg::CertificateFileWritten : msg::CertificateFileNotWritten,
+                     m_certificateFile));
     return saved;
 }
 

@@ -26,7 +26,7 @@ void CSOAPEngine::SignBatch(const QueueTask& head, Document& document) {
     // Shared, since a claim can't be copied with the report.
     const auto items = std::make_shared<std::vector<BatchItem>>(ItemsOf(head));
     GetCore()->LogEvent(event::Success, event::Signature, head.localFilename,
-                        CMsg::Format(10414, head.filename, int(head.id)));
+                        CMsg::Format(msg::StackQueued, head.filename, int(head.id)));
     SignItems(head, *items, document.result);
     EndStep(head.localFilename, document.result);
     document.report = [this, head, items](const SignResultDescriptor& result) {
@@ -44,7 +44,7 @@ std::vector<CSOAPEngine::BatchItem> CSOAPEngine::ItemsOf(const QueueTask& head) 
             item.isSigned = item.claim.HasSigned(item.task.document.getSourcePath());
         } else {
             m_database->UpdateDocumentStatus(row.id, QueueTask::BatchFailed, IRemoteSignConnector::Failed,
-                                             CMsg::Text(13212));
+                                             CMsg::Text(msg::OutsideSpoolFolder));
         }
     }
     return items;

@@ -17,13 +17,13 @@ struct Next {
 Next NextOf(int remoteState) {
     switch (remoteState) {
         case TanAwaited:
-            return {QueueTask::TanNeeded, 10483};
+            return {QueueTask::TanNeeded, msg::NextSendTan};
         case WrongTan:
-            return {QueueTask::NewTanNeeded, 10484};
+            return {QueueTask::NewTanNeeded, msg::NextRequestTan};
         case RemoteWaiting:
-            return {QueueTask::SignatureAwaited, 10485};
+            return {QueueTask::SignatureAwaited, msg::NextRequestData};
         default:
-            return {QueueTask::Processed, 10486};
+            return {QueueTask::Processed, msg::TaskEnded};
     }
 }
 

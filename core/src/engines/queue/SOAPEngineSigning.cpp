@@ -123,14 +123,14 @@ bool CSOAPEngine::SignDocument(QueueTask row) {
         SignBatch(row, document);
     } else if (std::optional<CTaskDescriptor> task = BuildTask(row)) {
         GetCore()->LogEvent(event::Success, event::Signature, task->document.getSourcefile(),
-                            CMsg::Format(10244, row.filename, int(row.id)));
+                            CMsg::Format(msg::TaskQueued, row.filename, int(row.id)));
         if (IsRemoteSigning())
             SignRemotely(row, *task, document);
         else
             SignInPlace(*task, document);
     } else {
         document.result.result = Failed;
-        document.result.message = CMsg::Text(13212);
+        document.result.message = CMsg::Text(msg::OutsideSpoolFolder);
         GetCore()->LogEvent(event::Error, event::Signature, row.localFilename, document.result.message);
     }
     Add(std::move(document));

@@ -93,20 +93,20 @@ CXMLWriter RequestOf(const char* action, const CRemoteSignInput& input, int fiel
 CSignMeConnector::CSignMeConnector()
     : CBaseRemoteSignConnector({"signmeresponse",
                                 signMeWords,
-                                10428,
-                                10429,
-                                {{0, 13150},
-                                 {-300, 13151},
-                                 {-301, 13152},
-                                 {-302, 13153},
-                                 {-303, 13154},
-                                 {-304, 13155},
-                                 {-305, 13156},
-                                 {-306, 13157},
-                                 {-307, 13158},
-                                 {-308, 13159},
-                                 {-309, 13160},
-                                 {-400, 13161}}}) {}
+                                msg::SignMeError,
+                                msg::SignMeBadResult,
+                                {{0, msg::SignMeOk},
+                                 {-300, msg::SignMeInvalidRequest},
+                                 {-301, msg::SignMeNoAction},
+                                 {-302, msg::SignMeInvalidMode},
+                                 {-303, msg::SignMeInvalidLogin},
+                                 {-304, msg::SignMeNoHash},
+                                 {-305, msg::SignMeInvalidHash},
+                                 {-306, msg::SignMeInvalidAlgorithm},
+                                 {-307, msg::SignMeNoDocument},
+                                 {-308, msg::SignMeInvalidPath},
+                                 {-309, msg::SignMeNoProcess},
+                                 {-400, msg::SignMeNotSigned}}}) {}
 
 int CSignMeConnector::Ask(const Operation& operation, const CRemoteSignInput& input, int fields,
                           CRemoteSignResult& result) {
@@ -118,35 +118,44 @@ int CSignMeConnector::Ask(const Operation& operation, const CRemoteSignInput& in
 int CSignMeConnector::AskForCertificates(const Operation& operation, const CRemoteSignInput& input,
                                          int fields, CRemoteSignResult& result) {
     const int answer = Ask(operation, input, fields, result);
-    if (answer == EngineSuccess) Log(operation.module, CMsg::Format(10437, int(result.certificates.size())));
+    if (answer == EngineSuccess)
+        Log(operation.module, CMsg::Format(msg::SignMeCertificateCount, int(result.certificates.size())));
     return answer;
 }
 
 wxString CSignMeConnector::GetDisplayName() const {
-    return CMsg::Text(12771);
+    return CMsg::Text(msg::SignMeName);
 }
 
 int CSignMeConnector::GetVersion(const CRemoteSignInput& input, CRemoteSignResult& result) {
     const int answer = Ask({"VERSION", {"VERSION"}, event::BaseApplication}, input, 0, result);
     if (answer != EngineSuccess) return answer;
     m_batchSigning = result.batchSigningSupported;
-    Log(event::BaseApplication, CMsg::Format(10435, result.information));
-    Log(event::BaseApplication, m_batchSigning ? 10442 : 10443);
+    Log(event::BaseApplication, CMsg::Format(msg::SignMeVersion, result.information));
+    Log(event::BaseApplication, m_batchSigning ? msg::SignMeTakesBatches : msg::SignMeTakesNoBatches);
     return answer;
 }
 
 int CSignMeConnector::TestLogin(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return Ask({"TEST_LOGIN", {"LOGINTEST"}, event::Configuration, 0, 10436}, input, 0, result);
+    return Ask({"TEST_LOGIN", {"LOGINTEST"}, event::Configuration, 0, msg::SignMeLoggedIn}, input, 0, result);
 }
 
 int CSignMeConnector::GetCertificates(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return AskForCertificates({"GET_CERTS", {"CERTINFOS"}, event::SignatureSession, 10458, 10441}, input, 0,
-                              result);
+    return AskForCertificates({"GET_CERTS",
+                               {"CERTINFOS"},
+                               event::SignatureSession,
+                               msg::SignMeRequestingCertificates,
+                               msg::SignMeCertificatesReceived},
+                              input, 0, result);
 }
 
 int CSignMeConnector::GetSignCertificate(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return AskForCertificates({"GET_SIGNCERT", {"CERTINFOS"}, event::Signature, 10457, 10440}, input,
-                              SignMode, result);
+    return AskForCertificates({"GET_SIGNCERT",
+                               {"CERTINFOS"},
+                               event::Signature,
+                               msg::SignMeRequestingSigner,
+                               msg::SignMeSignerReceived},
+                              input, SignMode, result);
 }
 
 // The hash, or the document itself where there is none.
@@ -155,38 +164,57 @@ int CSignMeConnector::Sign(const CRemoteSignInput& input, CRemoteSignResult& res
     return Ask({hash ? "SIGN_HASH" : "SIGN_DOCU",
                 {hash ? "SIGNDATA" : "SIGNFILE", "PROCESSID"},
                 event::Signature,
-                10450,
-                10430},
+                msg::SignMeSigning,
+                msg::SignMeSigned},
                input, SignMode | Document, result);
 }
 
 int CSignMeConnector::CreateSignProcess(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return AskForCertificates(
-        {"CREATE_SIGN_PROCESS", {"CERTINFOS", "PROCESSID"}, event::Signature, 10456, 10439}, input,
-        SignMode | ProcessMode, result);
+    return AskForCertificates({"CREATE_SIGN_PROCESS",
+                               {"CERTINFOS", "PROCESSID"},
+                               event::Signature,
+                               msg::SignMeCreatingProcess,
+                               msg::SignMeProcessCreated},
+                              input, SignMode | ProcessMode, result);
 }
 
 int CSignMeConnector::UpdateSignProcess(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return Ask({"UPDATE_SIGN_PROCESS", {"PROCESSID"}, event::Signature, 10455, 10438}, input,
-               SignMode | ProcessMode | Process | Document, result);
+    return Ask({"UPDATE_SIGN_PROCESS",
+                {"PROCESSID"},
+                event::Signature,
+                msg::SignMeUpdatingProcess,
+                msg::SignMeProcessUpdated},
+               input, SignMode | ProcessMode | Process | Document, result);
 }
 
 int CSignMeConnector::SendTAN(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return Ask({"SEND_TAN", {"PROCESSSTATE"}, event::Signature, 10451, 10431}, input, TAN | Process | Session,
-               result);
+    return Ask({"SEND_TAN", {"PROCESSSTATE"}, event::Signature, msg::SignMeSendingTan, msg::SignMeTanSent},
+               input, TAN | Process | Session, result);
 }
 
 int CSignMeConnector::RequestTAN(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return Ask({"REQUEST_TAN", {"PROCESSSTATE"}, event::Signature, 10452, 10432}, input, Process | Session,
-               result);
+    return Ask({"REQUEST_TAN",
+                {"PROCESSSTATE"},
+                event::Signature,
+                msg::SignMeRequestingTan,
+                msg::SignMeTanRequested},
+               input, Process | Session, result);
 }
 
 int CSignMeConnector::GetProcessState(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return Ask({"GET_STATE", {"PROCESSSTATE", "SIGNDATA", "SIGNFILE"}, event::Signature, 10453, 10433}, input,
-               ProcessMode | Process | Session, result);
+    return Ask({"GET_STATE",
+                {"PROCESSSTATE", "SIGNDATA", "SIGNFILE"},
+                event::Signature,
+                msg::SignMeRequestingStatus,
+                msg::SignMeStatusReceived},
+               input, ProcessMode | Process | Session, result);
 }
 
 int CSignMeConnector::GetSignedData(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return Ask({"GET_SIGNEDDATA", {"SIGNDATA", "SIGNFILE"}, event::Signature, 10454, 10434}, input,
-               ProcessMode | Process | Session, result);
+    return Ask({"GET_SIGNEDDATA",
+                {"SIGNDATA", "SIGNFILE"},
+                event::Signature,
+                msg::SignMeRequestingData,
+                msg::SignMeDataReceived},
+               input, ProcessMode | Process | Session, result);
 }

@@ -68,17 +68,17 @@ CRemoteSignCertInfo SignerOf(const CRemoteSignInput& input, const GatewayReply& 
 CSwisscomConnector::CSwisscomConnector()
     : CBaseRemoteSignConnector({"Swisscomresponse",
                                 swisscomWords,
-                                10471,
-                                10470,
-                                {{0, 13180},
-                                 {-300, 13181},
-                                 {-301, 13182},
-                                 {-302, 13183},
-                                 {-304, 13184},
-                                 {-305, 13185},
-                                 {-306, 13186},
-                                 {-309, 13187},
-                                 {-400, 13188}}}) {}
+                                msg::SwisscomError,
+                                msg::SwisscomBadResult,
+                                {{0, msg::SwisscomOk},
+                                 {-300, msg::SwisscomInvalidRequest},
+                                 {-301, msg::SwisscomNoAction},
+                                 {-302, msg::SwisscomInvalidMode},
+                                 {-304, msg::SwisscomNoHash},
+                                 {-305, msg::SwisscomInvalidHash},
+                                 {-306, msg::SwisscomInvalidAlgorithm},
+                                 {-309, msg::SwisscomNoProcess},
+                                 {-400, msg::SwisscomNotSigned}}}) {}
 
 int CSwisscomConnector::Ask(const Operation& operation, const CRemoteSignInput& input, int fields,
                             CRemoteSignResult& result) {
@@ -87,17 +87,18 @@ int CSwisscomConnector::Ask(const Operation& operation, const CRemoteSignInput& 
 }
 
 wxString CSwisscomConnector::GetDisplayName() const {
-    return CMsg::Text(12803);
+    return CMsg::Text(msg::SwisscomName);
 }
 
 int CSwisscomConnector::GetVersion(const CRemoteSignInput& input, CRemoteSignResult& result) {
     const int answer = Ask({"VERSION", {"VERSION"}, event::BaseApplication}, input, 0, result);
-    if (answer == EngineSuccess) Log(event::BaseApplication, CMsg::Format(10478, result.information));
+    if (answer == EngineSuccess)
+        Log(event::BaseApplication, CMsg::Format(msg::SwisscomVersion, result.information));
     return answer;
 }
 
 int CSwisscomConnector::GetCertificates(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    Log(event::SignatureSession, 10479);
+    Log(event::SignatureSession, msg::SwisscomRequestingCertificates);
     return DescribeSigner(input, {}, result);
 }
 
@@ -105,7 +106,7 @@ int CSwisscomConnector::GetCertificates(const CRemoteSignInput& input, CRemoteSi
 int CSwisscomConnector::GetSignCertificate(const CRemoteSignInput& input, CRemoteSignResult& result) {
     const GatewayReply service =
         Request({"VERSION", {"VERSION"}, event::Signature}, RequestOf("VERSION", input, 0));
-    Log(event::Signature, 10482);
+    Log(event::Signature, msg::SwisscomSignerReceived);
     return DescribeSigner(input, service, result);
 }
 
@@ -116,24 +117,36 @@ int CSwisscomConnector::DescribeSigner(const CRemoteSignInput& input, const Gate
     result.success = true;
     result.signcert = SignerOf(input, service);
     result.certificates = {*result.signcert};
-    Log(event::SignatureSession, 10480);
-    Log(event::SignatureSession, CMsg::Format(10481, 1));
+    Log(event::SignatureSession, msg::SwisscomCertificatesReceived);
+    Log(event::SignatureSession, CMsg::Format(msg::SwisscomCertificateCount, 1));
     return EngineSuccess;
 }
 
 int CSwisscomConnector::Sign(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return Ask({"SIGN_HASH", {"SIGNDATA", "PROCESSSTATE", "PROCESSID"}, event::Signature, 10472, 10473},
+    return Ask({"SIGN_HASH",
+                {"SIGNDATA", "PROCESSSTATE", "PROCESSID"},
+                event::Signature,
+                msg::SwisscomSigning,
+                msg::SwisscomSigned},
                input, Hash, result);
 }
 
 int CSwisscomConnector::GetProcessState(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    const int answer = Ask({"GET_STATE", {"SIGNDATA", "PROCESSSTATE"}, event::Signature, 10474, 10475}, input,
-                           Process, result);
-    if (!result.signdata.empty()) Log(event::Signature, 10477);
+    const int answer = Ask({"GET_STATE",
+                            {"SIGNDATA", "PROCESSSTATE"},
+                            event::Signature,
+                            msg::SwisscomRequestingStatus,
+                            msg::SwisscomStatusReceived},
+                           input, Process, result);
+    if (!result.signdata.empty()) Log(event::Signature, msg::SwisscomDataReceived);
     return answer;
 }
 
 int CSwisscomConnector::GetSignedData(const CRemoteSignInput& input, CRemoteSignResult& result) {
-    return Ask({"GET_SIGNEDDATA", {"SIGNDATA", "PROCESSSTATE"}, event::Signature, 10476, 10477}, input,
-               Process, result);
+    return Ask({"GET_SIGNEDDATA",
+                {"SIGNDATA", "PROCESSSTATE"},
+                event::Signature,
+                msg::SwisscomRequestingData,
+                msg::SwisscomDataReceived},
+               input, Process, result);
 }
