@@ -374,6 +374,7 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
                 StartsWith("1|1|SIGNME."));
     Becomes(1, QueueTask::Processed);
     Becomes(2, QueueTask::Processed);
+    EXPECT_EQ(Row(2, "length(remotesignhashhexstr)"), "64\n");  // of the first step
     Becomes(4, QueueTask::Failed);
     Becomes(3, QueueTask::TanNeeded);
     answer(3, QueueTask::TanReceived, "9999");

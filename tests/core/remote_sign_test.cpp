@@ -18,6 +18,7 @@ namespace fs = std::filesystem;
 using namespace std::string_literals;
 using testing::Contains;
 using testing::HasSubstr;
+using testing::Not;
 using Remote = CRemoteSignDescriptor;
 using Step = CRemoteSignTaskDescriptor;
 
@@ -159,6 +160,7 @@ TEST_F(RemoteSign, WaitsForTheSignerOverRestarts) {
         }
         EXPECT_EQ(m_result.remoteState, RemoteComplete);
         EXPECT_TRUE(IsSigned(name));
+        EXPECT_THAT(lab::run({"qpdf", "--json", m_home / "spool" / name}).text, HasSubstr("/DSS"));
 
         // Once more doesn't sign it twice.
         EXPECT_NE(Sign(name, "wait", Step::WAITING_SIGN), EngineSuccess);
@@ -166,6 +168,7 @@ TEST_F(RemoteSign, WaitsForTheSignerOverRestarts) {
         EXPECT_EQ(Signatures(name), 1);
     }
     EXPECT_THAT(Requests(), HasSubstr("<use2faapp>true</use2faapp>"));
+    EXPECT_THAT(Requests(), Not(HasSubstr("not asked for")));
     EXPECT_EQ(FilesInSpool(), 2u);
 }
 

@@ -11,6 +11,7 @@ from cryptography.hazmat.primitives.asymmetric import padding, utils
 
 lab, log, default_token = (sys.argv[1:] + [""])[:3]
 polls = {}
+url = "<signprocessurl>https://signer.example/</signprocessurl>"
 key = serialization.load_pem_private_key(open(f"{lab}/rsa.key", "rb").read(), None)
 
 
@@ -105,7 +106,7 @@ def answer(request):
         # The process number remembers all that the next requests need.
         process = "-".join([token, "batch" if items else "one"] + [base64.b64decode(d).hex() for d in digests])
         if token in ("wait", "latetan", "cancel"):
-            return reply("PROCESSID", "WAITING", "<use2faapp>true</use2faapp>")
+            return reply("PROCESSID", "WAITING", "<use2faapp>true</use2faapp>" + url)
         if token == "tan":
             return reply("PROCESSID", "SEND_TAN", "<usersessionsalt>S</usersessionsalt>")
         if sign_me:
@@ -120,8 +121,12 @@ def answer(request):
             return reply("PROCESSSTATE", "WRONG_TAN" if process in polls else "SEND_TAN")
         polls[process] = polls.get(process, 0) + 1
         if polls[process] < 2:
-            return "<resulttype>PROCESSSTATE</resulttype><signprocessstate>WAITING</signprocessstate>"
-        return reply("PROCESSSTATE", "FINISHED") if sign_me else reply("SIGNDATA", "FINISHED", signed)
+            return ("<resulttype>PROCESSSTATE</resulttype><signprocessstate>WAITING</signprocessstate>"
+                    "<usersessionsalt>not asked for</usersessionsalt>" + url)
+        if not sign_me:
+            return reply("SIGNDATA", "FINISHED", signed)
+        # The certificate comes with the state, the signature later.
+        return reply("PROCESSSTATE", "FINISHED", f"<signature><signcert>{proven}</signcert></signature>")
     if action == "SEND_TAN":
         if text("signtan") == "1234":
             return reply("PROCESSSTATE", "FINISHED")
@@ -133,6 +138,8 @@ def answer(request):
     if token == "late" and process not in polls:
         polls[process] = 1
         return None
+    if token == "wait":
+        signed = signed.replace(f"<signcert>{proven}</signcert>", "")
     return reply("SIGNDATA", "FINISHED", signed)
 
 

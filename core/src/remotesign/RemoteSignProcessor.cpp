@@ -66,6 +66,11 @@ wxString RequestName(const CTaskDescriptor& task) {
                                                            : name.BeforeLast('.'));
 }
 
+// Later answers needn't repeat what an earlier one said.
+void Keep(wxString& known, const wxString& told) {
+    if (!told.empty()) known = told;
+}
+
 // How to prove the certificate when its authority is gone, where the service tells.
 CDSSCertItemList ValidationData(const CRemoteSignResult& reply) {
     CDSSCertItemList items;
@@ -110,7 +115,7 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
         for (const RemoteSignDocument& document : documents) document.Discard();
     result.processId = step.input.signprocessid;
     result.processMode = step.input.signprocessmode;
-    result.processUrl = step.reply.signProcessURL;
+    if (remoteTask.IsFirst()) result.processUrl = step.reply.signProcessURL;
     result.userSessionSalt = step.input.usersessionsalt;
     result.userSessionContent = step.input.usersessioncontent;
     return answer;
@@ -143,6 +148,8 @@ int CRemoteSignProcessor::Do(Step& step) {
     switch (step.remoteTask.step) {
         case CRemoteSignTaskDescriptor::PROCESS_SIGN:
             if (!RequestSignature(step)) return EngineUnsupported;
+            // Signers who are awaited go on with their session only in the app.
+            if (state != State::Waiting || step.reply.use2fapp) KeepSession(step);
             if (state == State::SendTAN) return goOn(TanAwaited);
             return state == State::Waiting ? goOn(RemoteWaiting) : Finish(step);
         case CRemoteSignTaskDescriptor::TAN_RECIEVED:
@@ -153,10 +160,13 @@ int CRemoteSignProcessor::Do(Step& step) {
         case CRemoteSignTaskDescriptor::WAITING_SIGN:
             if (!Ask(step, &Connector::GetProcessState)) return EngineUnsupported;
             // A server may have ended before it could ask the signer.
-            if (state == State::SendTAN) return goOn(TanAwaited);
-            break;
+            if (state != State::SendTAN) break;
+            KeepSession(step);
+            return goOn(TanAwaited);
         case CRemoteSignTaskDescriptor::REQUEST_TAN:
-            return Ask(step, &Connector::RequestTAN) ? goOn(TanAwaited) : int(EngineUnsupported);
+            if (!Ask(step, &Connector::RequestTAN)) return EngineUnsupported;
+            KeepSession(step);
+            return goOn(TanAwaited);
         default:
             return EngineUnsupported;
     }
@@ -168,17 +178,16 @@ int CRemoteSignProcessor::Do(Step& step) {
     return EngineUnsupported;
 }
 
-// Sends a request and keeps what its answer says about the process: later answers needn't repeat it.
+void CRemoteSignProcessor::KeepSession(Step& step) {
+    Keep(step.input.usersessionsalt, step.reply.userSessionSalt);
+    Keep(step.input.usersessioncontent, step.reply.userSessionContent);
+}
+
 bool CRemoteSignProcessor::Ask(Step& step, Request request) {
     const int answer = (*m_connector.*request)(step.input, step.reply);
     step.result.errorCode = step.reply.errorcode;
     step.result.message = step.reply.errormessage;
-    const auto keep = [](wxString& known, const wxString& told) {
-        if (!told.empty()) known = told;
-    };
-    keep(step.input.signprocessid, step.reply.signProcessID);
-    keep(step.input.usersessionsalt, step.reply.userSessionSalt);
-    keep(step.input.usersessioncontent, step.reply.userSessionContent);
+    Keep(step.input.signprocessid, step.reply.signProcessID);
     return answer == EngineSuccess && step.reply.errorcode == 0;
 }
 
@@ -240,11 +249,17 @@ bool CRemoteSignProcessor::AddHash(Step& step, const RemoteSignDocument& documen
 int CRemoteSignProcessor::Finish(Step& step) {
     const CRemoteSignResult& reply = step.reply;
     const bool hasSignatures = step.isBatch ? reply.HasItemsSigndata() : !reply.signdata.empty();
-    if (!hasSignatures && reply.signProcessState == State::Finished &&
-        !Ask(step, &Connector::GetSignedData)) {
-        if (reply.isAnswer) return EngineUnsupported;
-        step.result.FetchLater();
-        return EngineSuccess;
+    if (!hasSignatures && reply.signProcessState == State::Finished) {
+        const CRemoteSignResult finished = reply;
+        if (!Ask(step, &Connector::GetSignedData)) {
+            if (reply.isAnswer) return EngineUnsupported;
+            step.result.FetchLater();
+            return EngineSuccess;
+        }
+        // Either answer may bring the certificates.
+        for (const auto certificate : {&CRemoteSignResult::signcert, &CRemoteSignResult::signerTSCertificate,
+                                       &CRemoteSignResult::signerOCSPCertificate})
+            if (!(reply.*certificate)) step.reply.*certificate = finished.*certificate;
     }
 
     std::vector<CRemoteSignResItem> answers(1);

@@ -57,6 +57,7 @@ private:
     CRemoteSignInput InputFor(const CTaskDescriptor& task, const CRemoteSignTaskDescriptor& remoteTask) const;
     int Do(Step& step);
     bool Ask(Step& step, Request request);
+    static void KeepSession(Step& step);  // for the next steps
     bool RequestSignature(Step& step);
     bool Prepare(Step& step, RemoteSignDocument& document);
     static bool AddHash(Step& step, const RemoteSignDocument& document);

@@ -14,22 +14,24 @@ constexpr const char* confirmsInApp = "userUse2FA";
 // What a request takes from its input besides the token.
 enum Fields {
     SignMode = 1,
-    Document = 2,  // with its hash, or those of a batch
+    Document = 2,  // with its hash
     ProcessMode = 4,
     Process = 8,
     Session = 16,
     TAN = 32,
+    App = 64,     // whether the signer confirms there
+    Batch = 128,  // in place of one document
 };
 
 CXMLWriter RequestOf(const char* action, const CRemoteSignInput& input, int fields,
-                     const CRemoteSignLogin& login, bool batchSigning) {
+                     const CRemoteSignLogin& login) {
     const auto only = [fields](int field, const wxString& text) {
         return fields & field ? text : wxString();
     };
     const auto addBytes = [](CXMLWriter& xml, const char* name, const platform::Bytes& bytes) {
         xml.addB64Tag(name, bytes.data(), int(bytes.size()));
     };
-    const bool inApp = fields & Session && input.usersessionsalt.IsSameAs(confirmsInApp, false);
+    const bool inApp = fields & App && input.usersessionsalt.IsSameAs(confirmsInApp, false);
     const bool document = fields & Document;
 
     CXMLWriter xml;
@@ -58,7 +60,7 @@ CXMLWriter RequestOf(const char* action, const CRemoteSignInput& input, int fiel
     xml.addStrTag("algo", only(Document, input.hashalgo));
     xml.addCloseTag("hash");
 
-    if (document && batchSigning && !input.batchItems.empty()) {
+    if (fields & Batch && !input.batchItems.empty()) {
         xml.addOpenTag("batch");
         for (const CRemoteSignInpItem& item : input.batchItems) {
             xml.addOpenTag("item");
@@ -110,7 +112,7 @@ CSignMeConnector::CSignMeConnector()
 
 int CSignMeConnector::Ask(const Operation& operation, const CRemoteSignInput& input, int fields,
                           CRemoteSignResult& result) {
-    result = Request(operation, RequestOf(operation.action, input, fields, GetLogin(), m_batchSigning));
+    result = Request(operation, RequestOf(operation.action, input, fields, GetLogin()));
     if (result.use2fapp) result.userSessionSalt = confirmsInApp;
     return result.success ? EngineSuccess : EngineUnsupported;
 }
@@ -184,7 +186,7 @@ int CSignMeConnector::UpdateSignProcess(const CRemoteSignInput& input, CRemoteSi
                 event::Signature,
                 msg::SignMeUpdatingProcess,
                 msg::SignMeProcessUpdated},
-               input, SignMode | ProcessMode | Process | Document, result);
+               input, SignMode | ProcessMode | Process | Document | (m_batchSigning ? Batch : 0), result);
 }
 
 int CSignMeConnector::SendTAN(const CRemoteSignInput& input, CRemoteSignResult& result) {
@@ -207,7 +209,7 @@ int CSignMeConnector::GetProcessState(const CRemoteSignInput& input, CRemoteSign
                 event::Signature,
                 msg::SignMeRequestingStatus,
                 msg::SignMeStatusReceived},
-               input, ProcessMode | Process | Session, result);
+               input, ProcessMode | Process | Session | App, result);
 }
 
 int CSignMeConnector::GetSignedData(const CRemoteSignInput& input, CRemoteSignResult& result) {
@@ -216,5 +218,5 @@ int CSignMeConnector::GetSignedData(const CRemoteSignInput& input, CRemoteSignRe
                 event::Signature,
                 msg::SignMeRequestingData,
                 msg::SignMeDataReceived},
-               input, ProcessMode | Process | Session, result);
+               input, ProcessMode | Process | Session | App, result);
 }
