@@ -66,7 +66,7 @@ proven = certificate + f"<x509crldata>{b64(open(f'{lab}/ca.crl', 'rb').read())}<
 
 def signature(digests, is_batch):
     if is_batch:
-        items = "".join(f"<item><itemsuccess>true</itemsuccess><itemsigndata>{b64(sign(d))}</itemsigndata></item>"
+        items = "".join(f"<item><itemsuccess>true</itemsuccess><itemsigndata>{b64(sign(d)).rstrip('=')}</itemsigndata></item>"
                         for d in digests)
         return f"<signature><signcert>{proven}</signcert></signature><batch>{items}</batch>"
     return f"<signature><signdata>{b64(sign(digests[0]))}</signdata><signcert>{proven}</signcert></signature>"

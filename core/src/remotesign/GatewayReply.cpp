@@ -17,6 +17,7 @@ platform::Bytes BytesOf(const wxXmlNode& element) {
     wxString text;
     for (const wxUniChar c : TextOf(element))
         if (!wxString(" \t\r\n").Contains(c)) text += c;
+    while (text.length() % 4 != 0) text += '=';  // some leave out the fill characters
     return cordelapi::core::Base64Coder::decodeBase64(text).value_or(platform::Bytes());
 }
 
