@@ -60,7 +60,8 @@ TEST(Crl, FindsTheRevokedCertificate) {
     EXPECT_EQ(CCrl::FindCertInCrl(lab.der("rsa"), forged, revoked), CCrl::notLoaded);
 
     const auto half = platform::ByteView(crl).first(crl.size() / 2);
-    for (const platform::ByteView nothing : {platform::ByteView(), half, platform::ByteView(lab.der("ca"))})
+    const auto authority = lab.der("ca");
+    for (const platform::ByteView nothing : {platform::ByteView(), half, platform::ByteView(authority)})
         EXPECT_EQ(CCrl::FindCertInCrl(lab.der("rsa"), nothing, revoked), -1);
 }
 
