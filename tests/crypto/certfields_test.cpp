@@ -113,7 +113,7 @@ TEST(CertFields, TensOfThousandsOfExtensions) {
     const auto begin = std::clock();
     EXPECT_EQ(CCertInfo::getKeyUsage(large), 0xE0);
     for (int n = 0; n < CCertInfo::getExtensionNum(large); ++n) CCertInfo::getExtensionOID(large, n);
-    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - begin, 2 * lab::second);
 }
 
 // Whatever is cut off, a getter stays within the bytes and says nothing.

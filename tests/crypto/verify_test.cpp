@@ -115,7 +115,7 @@ TEST(Verify, ThousandsOfSigners) {
     const auto large = message.message();
     const auto begin = std::clock();
     EXPECT_EQ(check(large, {.checks = everything}), 0u);
-    EXPECT_LT(std::clock() - begin, 5 * CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - begin, 5 * lab::second);
 }
 
 // The signer's attributes say what he signed, once, and may say by which certificate.

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <ctime>
 #include <filesystem>
 #include <mutex>
 #include <string>
@@ -20,6 +21,13 @@ namespace lab {
 // The positions of the signers in the store "MY". The key of `pin` is encrypted.
 enum Signer : int { rsa, p256, p384, p521, expired, revoked, pin };
 inline constexpr const char* pinText = "1234";
+
+// Of the processor, for tests of what something costs. Sanitizers make it slower.
+#ifdef __SANITIZE_ADDRESS__
+inline constexpr std::clock_t second = 10 * CLOCKS_PER_SEC;
+#else
+inline constexpr std::clock_t second = CLOCKS_PER_SEC;
+#endif
 
 class Lab {
 public:

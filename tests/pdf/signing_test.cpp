@@ -245,7 +245,7 @@ TEST_F(PdfSigning, ManyReferencesToOneLargeObject) {
         std::vector<SigPosStruct> hits;
         SearchSigPos_PDFFile(pdf, "Hello", 1, hits);
         EXPECT_EQ(CPdfSign().SignPDFFile(path, invisible()), 0);
-        EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+        EXPECT_LT(std::clock() - start, 10 * lab::second);
     }
 }
 
