@@ -58,6 +58,20 @@ bool prepare(CAsn1_Pkcs7& message, const Signer& signer, const SignOptions& opti
     return message.createSignedData(input);
 }
 
+// Whether the certificate confirms a signature. Where keys look at their values themselves, the first one
+// shows for all that key and certificate belong together.
+bool isConfirmed(const Signer& signer, HashAlg hash, ByteView digest, ByteView value) {
+    thread_local std::weak_ptr<platform::PrivateKey> provenKey;
+    thread_local Bytes provenCertificate;
+    if (signer.key->checksValues() && provenKey.lock() == signer.key &&
+        provenCertificate == signer.certificate)
+        return true;
+    if (!platform::verify(signer.certificate, signer.padding, hash, digest, value)) return false;
+    provenKey = signer.key;
+    provenCertificate = signer.certificate;
+    return true;
+}
+
 // A detached signature over the content with this digest.
 int sign(HashAlg hash, ByteView digest, const Signer& signer, const SignOptions& options, Bytes& signature) {
     platform::LogScope scope(logger, "CSignMessage::SignBlob");
@@ -67,7 +81,7 @@ int sign(HashAlg hash, ByteView digest, const Signer& signer, const SignOptions&
 
     const Bytes toSign = platform::digest(hash, message.getSignedAttributes(0)->getSignedForm());
     const auto value = signer.key ? signer.key->sign(signer.padding, hash, toSign) : std::nullopt;
-    if (!value || !platform::verify(signer.certificate, signer.padding, hash, toSign, *value)) {
+    if (!value || !isConfirmed(signer, hash, toSign, *value)) {
         logger.error("the key of ", platform::displayName(signer.certificate),
                      !signer.key ? " cannot be opened"
                      : value     ? " does not belong to the certificate"

@@ -79,6 +79,8 @@ public:
     // Signs a finished digest. Nothing if the padding does not suit the key or the operation fails; throws
     // KeyRefused where the key has a code for that.
     virtual std::optional<Bytes> sign(Pad, HashAlg, ByteView digest) const = 0;
+    // Whether sign() itself finds out when a value has gone wrong.
+    virtual bool checksValues() const { return false; }
     // Takes an RSA block apart for callers who hold nothing but a session. Only cards do that.
     virtual std::optional<Bytes> decrypt(ByteView) const { return {}; }
 };

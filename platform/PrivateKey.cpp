@@ -15,6 +15,8 @@ public:
 
     Pad padding() const override;
     std::optional<Bytes> sign(Pad pad, HashAlg alg, ByteView digest) const override;
+    // OpenSSL compares each RSA value with the public key.
+    bool checksValues() const override { return ssl::keyType(key_.get()) == KeyType::rsa; }
     const EVP_PKEY* handle() const { return key_.get(); }
 
 private:

@@ -3,6 +3,8 @@
 #include <signal.h>
 #include <sys/resource.h>
 
+#include <thread>
+
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
 #include "core/src/core/QuillmarkCore.h"
@@ -119,6 +121,7 @@ TEST_F(RollingFileLogger, GoesOnWhereTheFolderWasAwayOrTheFileWasMoved) {
     for (const char* message : {"back", "moved"}) {
         std::filesystem::remove_all(m_home / "log");
         platform::makeFolders(m_home / "log");
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // it looks once a second
         Log(*logger, message);
         EXPECT_THAT(Text("QM-" + Day() + ".log"), EndsWith("Message: " + std::string(message) + "\n\n"));
     }

@@ -56,10 +56,18 @@ void CRollingFileLogger::LogEvent(event::Severity severity, event::Module module
     if (m_folder.empty()) return;
     if (const std::string today = Day(); today != m_date)
         ChangeDay(today);
-    else if (!m_file.is_open() || !platform::fileFacts(m_path))
+    else if (!m_file.is_open() || IsGone())
         Open();  // the folder was away, or somebody has moved the file
     if (!m_file.is_open()) return;
     WriteEntry(severity, module, text::utf8(file), text::utf8(message));
+}
+
+// Asked once a second, since a document has several events.
+bool CRollingFileLogger::IsGone() {
+    const auto now = std::chrono::steady_clock::now();
+    if (now < m_seen + std::chrono::seconds(1)) return false;
+    m_seen = now;
+    return !platform::fileFacts(m_path);
 }
 
 CRollingFileLogger::Path CRollingFileLogger::FileFor(const std::string& date, int index) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -24,6 +25,7 @@ private:
     void Archive(const std::string& date, const Path& archive);
     void ChangeDay(const std::string& today);
     void Open();
+    bool IsGone();
     void RemoveOldFiles();
     void WriteBanner(const std::string& firstLine, const std::string& secondLine = {});
     void WriteEntry(event::Severity severity, event::Module module, const std::string& file,
@@ -37,5 +39,6 @@ private:
     std::string m_date;      // the day of the open file
     Path m_path;             // of the open file
     std::ofstream m_file;
-    bool m_complete = true;  // the last entry could be written
+    std::chrono::steady_clock::time_point m_seen;  // when it stood in its place
+    bool m_complete = true;                        // the last entry could be written
 };
