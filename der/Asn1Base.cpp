@@ -86,6 +86,7 @@ bool CAsn1_Oid::decode() {
 
 bool CAsn1_Oid::encode() {
     std::vector<uint32_t> arcs;
+    arcs.reserve(m_text.size() / 2 + 1);
     const char* position = m_text.data();
     const char* const end = position + m_text.size();
     while (true) {
@@ -99,7 +100,9 @@ bool CAsn1_Oid::encode() {
     }
     if (arcs.size() < 3 || arcs[0] > 2 || arcs[1] > 39) return false;
 
-    std::vector<uint8_t> content{static_cast<uint8_t>(40 * arcs[0] + arcs[1])};
+    std::vector<uint8_t> content;
+    content.reserve(5 * arcs.size());
+    content.push_back(static_cast<uint8_t>(40 * arcs[0] + arcs[1]));
     for (size_t i = 2; i < arcs.size(); ++i) {
         int shift = 28;
         while (shift && !(arcs[i] >> shift)) shift -= 7;

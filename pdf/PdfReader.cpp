@@ -1,13 +1,12 @@
 #include <algorithm>
 #include <charconv>
-#include <filesystem>
-#include <fstream>
 #include <set>
 
 #include "pdf/LargeText.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
+#include "platform/Files.h"
 #include "platform/Log.h"
 
 // Reading a file. Keywords are searched and values taken by the dictionary search, so that files with small
@@ -56,19 +55,19 @@ int CPdf::Open(const std::string& path) {
     logger.debug("file: ", path);
     m_fileName = path;
     try {
-        std::error_code error;
-        const auto size = std::filesystem::file_size(path, error);
-        if (error || size == 0) return scope.result(PdfError::unreadable);
+        const platform::RandomAccessFile file(path);
+        const uint64_t size = file.size();
+        if (size == 0) return scope.result(PdfError::unreadable);
         if (size > MaxFileSize) return scope.result(PdfError::tooLarge);
         // In pieces, since a resize() would first fill the whole room with zeros.
         constexpr size_t large = 1 << 20, updateRoom = 8 << 20;
         reserveLarge(m_content, size + (size < large ? 0 : updateRoom));
-        std::ifstream file(path, std::ios::binary);
-        std::vector<char> piece(std::min<size_t>(size, 1 << 18));
-        while (file.read(piece.data(), static_cast<std::streamsize>(piece.size())), file.gcount() > 0) {
-            m_content.append(piece.data(), file.gcount());
+        platform::Bytes piece(std::min<size_t>(size, 1 << 18));
+        while (m_content.size() < size) {
+            piece.resize(std::min(piece.size(), size - m_content.size()));
+            if (!file.read(m_content.size(), piece)) return scope.result(PdfError::unreadable);
+            m_content += platform::textOf(piece);
         }
-        if (m_content.size() != size) return scope.result(PdfError::unreadable);
         return scope.result(Load());
     } catch (const std::bad_alloc&) {
         return scope.result(PdfError::outOfMemory);

@@ -1,10 +1,24 @@
 #include "apiext/src/Text.h"
 
+#include <algorithm>
+
 #include "der/TextEncoding.h"
 
 namespace cordelapi::text {
 
+namespace {
+
+// Nearly all texts are, and copying them takes a tenth of the time of a conversion.
+bool isAscii(auto begin, auto end) {
+    return std::all_of(begin, end, [](auto character) { return character >= 0 && character < 0x80; });
+}
+
+}
+
 std::string utf8(const wxString& text) {
+    const wchar_t* const characters = text.wc_str();
+    if (isAscii(characters, characters + text.length()))
+        return std::string(characters, characters + text.length());
     const wxScopedCharBuffer buffer = text.utf8_str();
     return std::string(buffer.data(), buffer.length());
 }
@@ -22,6 +36,7 @@ std::string latin1(const wxString& text) {
 }
 
 wxString fromUtf8(std::string_view bytes) {
+    if (isAscii(bytes.begin(), bytes.end())) return fromLatin1(bytes);
     return wxString::FromUTF8(bytes.data(), bytes.size());
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "apiext/src/Text.h"
+
 namespace {
 
 struct Message {
@@ -47,7 +49,7 @@ wxString CMsg::Text(unsigned key) {
     const char* text = found == std::end(messages) || found->key != key ? nullptr
                        : m_iLanguage == 0                               ? found->english
                                                                         : found->german;
-    return text ? wxString::FromUTF8(text) : wxString("----Error in Stringtable----");
+    return text ? cordelapi::text::fromUtf8(text) : wxString("----Error in Stringtable----");
 }
 
 wxString CMsg::GetText(unsigned key, unsigned table) {
