@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <new>
 
+#include "platform/Chain.h"
 #include "platform/Ssl.h"
 
 namespace CordelCryptoSSL {
@@ -74,27 +75,26 @@ std::vector<Bytes> TrustStore::named(ByteView subject) const {
 }
 
 std::optional<Bytes> TrustStore::issuerOf(ByteView certificate, FileTime when) const {
-    const auto subject = ssl::cert(certificate);
-    const Question question = ask(m_store.get(), subject.get());
-    X509_STORE_CTX_set_time(question.get(), 0, platform::toSeconds(when));
-    X509* found = nullptr;
-    if (!subject || X509_get_extension_flags(subject.get()) & EXFLAG_SS ||
-        X509_STORE_CTX_get1_issuer(&found, question.get(), subject.get()) != 1)
-        return {};
-    const ssl::Cert issuer(found);
-    // A signer who is trusted is no authority for others.
-    return X509_check_ca(found) ? std::optional(ssl::encode<i2d_X509>(found)) : std::nullopt;
+    const auto facts = platform::certFacts(certificate);
+    if (!facts) return {};
+    auto found = platform::chooseIssuer(certificate, when, named(facts->issuer));
+    return found ? std::optional(std::move(found->cert)) : std::nullopt;
 }
 
-std::optional<std::vector<Bytes>> TrustStore::chainOf(ByteView certificate, FileTime when) const {
-    const auto subject = ssl::cert(certificate);
-    const Question question = ask(m_store.get(), subject.get());
-    if (!subject) return {};
-    X509_STORE_CTX_set_time(question.get(), 0, platform::toSeconds(when));
-    X509_STORE_CTX_set_verify_cb(question.get(), ssl::passOver);
-    const bool trusted = X509_verify_cert(question.get()) == 1;
-    ERR_clear_error();
-    return trusted ? std::optional(encoded(X509_STORE_CTX_get0_chain(question.get()))) : std::nullopt;
+std::optional<std::vector<Bytes>> TrustStore::chainOf(ByteView certificate, FileTime when,
+                                                      bool chainModel) const {
+    constexpr size_t longest = 32;  // authorities can certify each other in circles
+    std::vector<Bytes> chain = {{certificate.begin(), certificate.end()}};
+    auto facts = platform::certFacts(certificate);
+    while (facts && !facts->selfSigned && chain.size() < longest) {
+        auto issuer = issuerOf(chain.back(), chainModel ? facts->notBefore : when);
+        if (!issuer) return {};
+        facts = platform::certFacts(*issuer);
+        chain.push_back(std::move(*issuer));
+    }
+    const bool isTrusted =
+        facts && facts->selfSigned && std::ranges::count(named(facts->subject), chain.back());
+    return isTrusted && platform::isPermitted(chain) ? std::optional(std::move(chain)) : std::nullopt;
 }
 
 std::vector<Bytes> TrustStore::listsFor(ByteView certificate) const {

@@ -33,9 +33,11 @@ public:
                                             platform::FileTime when = platform::fileTimeNow()) const;
 
     // From the certificate to its root. Nothing if no trusted root vouches for it. Periods of validity are
-    // for the caller to judge; of a renewed authority the certificate that is valid at this time is taken.
+    // for the caller to judge; of a renewed authority the certificate is taken that is valid at this time, or
+    // in the chain model when it issued the next one.
     std::optional<std::vector<platform::Bytes>> chainOf(platform::ByteView certificate,
-                                                        platform::FileTime when) const;
+                                                        platform::FileTime when,
+                                                        bool chainModel = false) const;
 
     // The lists of the certificate's issuer, the newest first.
     std::vector<platform::Bytes> listsFor(platform::ByteView certificate) const;

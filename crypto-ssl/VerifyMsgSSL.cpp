@@ -74,8 +74,7 @@ uint32_t CVerifyMsg::CheckSigner(ByteView signer, FileTime when, bool isBad, con
                                  const Options& options) {
     uint32_t found = 0;
     if (options.checks & chain) {
-        const auto certificates =
-            trusted.chainOf(signer, options.chainModel ? CCertInfo::getIssued(signer) : when);
+        const auto certificates = trusted.chainOf(signer, when, options.chainModel);
         const auto facts = platform::certFacts(signer);
         if (!certificates || !facts || !facts->signer)
             found |= issuerMissing;

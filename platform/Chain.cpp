@@ -4,6 +4,7 @@
 #include <openssl/x509v3.h>
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 #include <set>
 
@@ -29,13 +30,6 @@ bool isSelfSigned(X509* cert) {
 bool isTrusted(X509* root, ByteView der) {
     const auto trusted = certificatesNamed(ssl::encode<i2d_X509_NAME>(X509_get_subject_name(root)), {"ROOT"});
     return std::ranges::any_of(trusted, [&](const Bytes& each) { return std::ranges::equal(each, der); });
-}
-
-// Certificates without key identifiers match by their names alone.
-bool isOtherKey(X509* cert, X509* issuer) {
-    const ASN1_OCTET_STRING* wanted = X509_get0_authority_key_id(cert);
-    const ASN1_OCTET_STRING* key = X509_get0_subject_key_id(issuer);
-    return wanted && key && ASN1_OCTET_STRING_cmp(wanted, key) != 0;
 }
 
 unsigned revocation(ByteView cert, FileTime when, const std::vector<Bytes>& given) {
@@ -64,33 +58,47 @@ unsigned revocation(ByteView cert, FileTime when, const std::vector<Bytes>& give
 
 }
 
-std::optional<FoundIssuer> findIssuer(ByteView der, FileTime when, std::initializer_list<const char*> stores,
-                                      const std::vector<Bytes>& except) {
+std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, std::vector<Bytes> candidates) {
     const std::shared_ptr<X509> cert = ssl::cert(der);
     if (!cert || isSelfSigned(cert.get())) return {};
-    const Bytes name = ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(cert.get()));
     std::optional<FoundIssuer> best;
-    int bestRank = -1;
-    for (const char* store : stores) {
-        for (Bytes& candidate : certificatesNamed(name, {store})) {
-            const std::shared_ptr<X509> issuer = ssl::cert(candidate);
-            // A signer who is trusted is no authority for others.
-            if (!issuer || !X509_check_ca(issuer.get()) ||
-                std::ranges::find(except, candidate) != except.end() ||
-                (isSelfSigned(issuer.get()) && std::string_view(store) != "ROOT"))
-                continue;
-            const bool hasSigned = ssl::hasSigned(issuer.get(), cert.get());
-            if (!hasSigned && isOtherKey(cert.get(), issuer.get())) continue;
-            const int rank = 2 * hasSigned + isValidAt(issuer.get(), when);
-            if (rank <= bestRank) continue;
-            best = {std::move(candidate), hasSigned};
-            bestRank = rank;
-        }
+    std::array<bool, 4> bestReasons{};
+    for (Bytes& candidate : candidates) {
+        const std::shared_ptr<X509> issuer = ssl::cert(candidate);
+        // A signer who is trusted is no authority for others.
+        if (!issuer || !X509_check_ca(issuer.get())) continue;
+        const bool hasSigned = ssl::hasSigned(issuer.get(), cert.get());
+        // By its key, or by its own issuer and number, where the certificate says that.
+        const bool isNamed = X509_check_issued(issuer.get(), cert.get()) == X509_V_OK;
+        if (!hasSigned && !isNamed) continue;
+        const std::array reasons = {hasSigned, isNamed, isValidAt(issuer.get(), when),
+                                    isSelfSigned(issuer.get())};
+        if (best && reasons <= bestReasons) continue;
+        best = {std::move(candidate), hasSigned};
+        bestReasons = reasons;
     }
     return best;
 }
 
-int ssl::passOver(int ok, X509_STORE_CTX* question) {
+std::optional<FoundIssuer> findIssuer(ByteView der, FileTime when, std::initializer_list<const char*> stores,
+                                      const std::vector<Bytes>& except) {
+    const std::shared_ptr<X509> cert = ssl::cert(der);
+    if (!cert) return {};
+    const Bytes name = ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(cert.get()));
+    std::vector<Bytes> candidates;
+    for (const std::string_view store : stores)
+        for (Bytes& each : certificatesNamed(name, {store.data()}))
+            if (const auto read = ssl::cert(each);
+                read && (store == "ROOT" || !isSelfSigned(read.get())) && !std::ranges::count(except, each))
+                candidates.push_back(std::move(each));
+    return chooseIssuer(der, when, std::move(candidates));
+}
+
+namespace {
+
+// Passes over periods of validity, which depend on the model, and over critical extensions that this server
+// reads although OpenSSL doesn't.
+int passOver(int ok, X509_STORE_CTX* question) {
     const int error = X509_STORE_CTX_get_error(question);
     if (ok || error == X509_V_ERR_CERT_HAS_EXPIRED || error == X509_V_ERR_CERT_NOT_YET_VALID) return 1;
     if (error != X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION) return 0;
@@ -98,11 +106,13 @@ int ssl::passOver(int ok, X509_STORE_CTX* question) {
     for (int i = 0; i < X509_get_ext_count(cert); i++) {
         X509_EXTENSION* extension = X509_get_ext(cert, i);
         if (!X509_EXTENSION_get_critical(extension) || X509_supported_extension(extension)) continue;
-        const std::string oid = oidText(X509_EXTENSION_get_object(extension));
+        const std::string oid = ssl::oidText(X509_EXTENSION_get_object(extension));
         // What is said about the signer: qualified statements, and those of German authorities.
         if (oid != "1.3.6.1.5.5.7.1.3" && !oid.starts_with("1.3.36.8.3.")) return 0;
     }
     return 1;
+}
+
 }
 
 bool isPermitted(const std::vector<Bytes>& chain) {
@@ -130,7 +140,7 @@ bool isPermitted(const std::vector<Bytes>& chain) {
         X509_STORE_CTX_init(question.get(), trusted.get(), certs.front().get(), between.get()) != 1)
         return false;
     X509_STORE_CTX_set_flags(question.get(), X509_V_FLAG_PARTIAL_CHAIN);
-    X509_STORE_CTX_set_verify_cb(question.get(), ssl::passOver);
+    X509_STORE_CTX_set_verify_cb(question.get(), passOver);
     const bool permitted = X509_verify_cert(question.get()) == 1;
     ERR_clear_error();
     if (!permitted) return false;

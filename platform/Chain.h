@@ -15,10 +15,13 @@ struct FoundIssuer {
     bool hasSigned = false;  // its key verifies the certificate's signature
 };
 
-// Of all authorities with the right name, the one whose key fits and that is valid at this time: after a
-// renewal there are two. A self-signed one counts only in the store "ROOT", since anybody can make one.
-// Certificates in `except` don't count, so that a walk through authorities that certify each other ends.
-// Nothing for a self-signed certificate.
+// Of all authorities with the right name, the one whose key fits, that the certificate names if it names one,
+// and that is valid at this time: after a renewal there are two. If others certify it as well, its own root
+// comes first. Nothing for a self-signed certificate.
+std::optional<FoundIssuer> chooseIssuer(ByteView cert, FileTime when, std::vector<Bytes> candidates);
+
+// The same from the stores. A self-signed one counts only in "ROOT", since anybody can make one. Certificates
+// in `except` don't count, so that a walk through authorities that certify each other ends.
 std::optional<FoundIssuer> findIssuer(ByteView cert, FileTime when,
                                       std::initializer_list<const char*> stores = {"ROOT", "CA"},
                                       const std::vector<Bytes>& except = {});

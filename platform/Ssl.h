@@ -52,10 +52,6 @@ std::shared_ptr<X509> cert(ByteView der);
 // document, so those that passed are remembered.
 bool hasSigned(X509* issuer, X509* cert);
 
-// For judging chains: passes over periods of validity, which depend on the model, and over critical
-// extensions that this server reads although OpenSSL doesn't.
-int passOver(int ok, X509_STORE_CTX* question);
-
 FileTime fileTime(const ASN1_TIME*);
 std::string oidText(const ASN1_OBJECT*);  // dotted
 

@@ -58,11 +58,29 @@ protected:
     void issue(const std::string& name, const std::string& issuer, int from, int to,
                const std::string& kind = "signer", std::string subject = "") {
         request(name, subject.empty() ? name : subject);
-        std::vector<std::string> command = {
-            "ca",   "-batch",     "-notext",           "-config",  file("openssl.cnf"), "-name",
-            "root", "-in",        file(name + ".csr"), "-out",     file(name + ".pem"), "-extensions",
-            kind,   "-startdate", daysFromNow(from),   "-enddate", daysFromNow(to)};
-        const std::string by = issuer.empty() ? name : issuer;
+        certify(name, name, issuer, from, to, kind);
+    }
+    // Another one for the key and name of `holder`.
+    void certify(const std::string& name, const std::string& holder, const std::string& issuer, int from,
+                 int to, const std::string& kind) {
+        std::vector<std::string> command = {"ca",
+                                            "-batch",
+                                            "-notext",
+                                            "-config",
+                                            file("openssl.cnf"),
+                                            "-name",
+                                            "root",
+                                            "-in",
+                                            file(holder + ".csr"),
+                                            "-out",
+                                            file(name + ".pem"),
+                                            "-extensions",
+                                            kind,
+                                            "-startdate",
+                                            daysFromNow(from),
+                                            "-enddate",
+                                            daysFromNow(to)};
+        const std::string by = issuer.empty() ? holder : issuer;
         command.insert(command.end(), {"-keyfile", file(by + ".key")});
         if (issuer.empty())
             command.push_back("-selfsign");
@@ -170,9 +188,7 @@ TEST_F(Trust, ForgedAndExpiredChains) {
 TEST_F(Trust, RenewedAuthority) {
     issue("older", "root", -50, -9, "authority", "renewing");
     issue("early", "older", -30, 9);
-    openssl({"ca", "-batch", "-notext", "-config", file("openssl.cnf"), "-name", "root", "-in",
-             file("older.csr"), "-out", file("newer.pem"), "-extensions", "authority", "-startdate",
-             daysFromNow(-20), "-enddate", daysFromNow(90)});
+    certify("newer", "older", "root", -20, 90, "authority");
     const std::string authorities = folder("renewals", {"root", "older", "newer"});
     openssl({"rehash", authorities});
     for (const bool chainModel : {false, true})
@@ -192,6 +208,25 @@ TEST_F(Trust, RenewedAuthority) {
         issuer.resize(length);
         EXPECT_EQ(issuer, m_lab.der(name));
     }
+}
+
+// A root that was renewed, and certified by another one whose time is over.
+TEST_F(Trust, RootsWithSeveralCertificates) {
+    issue("ended", "", -300, -100, "authority");
+    issue("z-first", "", -280, 100, "authority", "several");
+    certify("crossed", "z-first", "ended", -270, 100, "authority");
+    issue("middle", "z-first", -250, 100, "authority");
+    certify("a-second", "z-first", "", -200, 200, "authority");
+    issue("below", "middle", -30, 9);
+    const std::string authorities = folder("several", {"ended", "z-first", "crossed", "middle", "a-second"});
+    openssl({"rehash", authorities});
+    for (const bool chainModel : {false, true})
+        EXPECT_EQ(CVerifyMsg::CheckSignDetached(sign("below"), text("some text"),
+                                                {.checks = CVerifyMsg::chain,
+                                                 .chainModel = chainModel,
+                                                 .caFile = file("root.pem"),
+                                                 .caFolder = authorities}),
+                  0);
 }
 
 TEST_F(Trust, ListsRevokeTheirOwnCertificatesOnly) {

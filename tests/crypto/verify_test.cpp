@@ -250,12 +250,18 @@ issue renewed root authority '-60 days' '-20 days'
 issue before renewed signer '-50 days' '+90 days'
 cp renewed.pem a-expired.pem
 issue renewed root authority '-30 days' '+90 days'
+cp openssl.cnf usual.cnf
+sed -i 's/^authorityKeyIdentifier = keyid/&,issuer:always/' openssl.cnf
+issue named renewed signer '-25 days' '+90 days'
+mv usual.cnf openssl.cnf
 )");
     const Stored expired("a-expired.pem"), renewed("renewed.pem");
     const auto message = sign("before");
     EXPECT_EQ(check(message, {.checks = everything}), 0u);
     EXPECT_EQ(check(message, {.checks = everything, .signingTime = daysAgo(40)}), 0u);
     EXPECT_EQ(check(message, {.checks = everything, .chainModel = true}), 0u);
+    // This one says by number which of the two has issued it, when both were valid.
+    EXPECT_EQ(check(sign("named"), {.checks = everything, .signingTime = daysAgo(22)}), 0u);
 }
 
 // The first address gives something else, such as a page or half a list, the second a list past its time.
