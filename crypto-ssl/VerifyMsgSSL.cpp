@@ -16,23 +16,12 @@ namespace {
 using platform::Bytes;
 using platform::ByteView;
 using platform::FileTime;
-using platform::RevocationList;
 
-// The newest list that is for the certificate decides.
 uint32_t judge(ByteView certificate, const std::vector<Bytes>& lists, FileTime when,
                const TrustStore& trusted) {
-    std::optional<FileTime> newest;
-    uint32_t found = 0;
-    for (const Bytes& der : lists) {
-        const auto list = RevocationList::read(der);
-        if (!list || (newest && list->thisUpdate() <= *newest)) continue;
-        FileTime revoked;
-        const auto answer = list->answer(certificate, revoked, trusted.named(list->issuer()));
-        if (answer != RevocationList::listed && answer != RevocationList::notListed) continue;
-        newest = list->thisUpdate();
-        found = answer == RevocationList::listed && revoked < when ? uint32_t{CVerifyMsg::revoked} : 0;
-    }
-    return found;
+    platform::RevocationSearch search(certificate, [&](ByteView name) { return trusted.named(name); });
+    for (const Bytes& list : lists) search.look(list);
+    return search.revoked() && *search.revoked() < when ? uint32_t{CVerifyMsg::revoked} : 0;
 }
 
 uint32_t askResponder(ByteView certificate, ByteView issuer, std::string url, FileTime when) {

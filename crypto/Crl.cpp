@@ -170,6 +170,7 @@ int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationT
             revocationTime = platform::toSeconds(revoked);
             return 1;
         case RevocationList::notListed:
+        case RevocationList::notListedByOtherKey:
             return 0;
         default:
             return notLoaded;

@@ -33,27 +33,15 @@ bool isTrusted(X509* root, ByteView der) {
 }
 
 unsigned revocation(ByteView cert, FileTime when, const std::vector<Bytes>& given) {
-    std::optional<FileTime> newest;
-    unsigned status = chainRevocationUnknown;
-    bool isForged = false;
-    // True when older lists needn't be looked at.
-    const auto look = [&](ByteView der) {
-        const auto list = RevocationList::read(der);
-        if (!list) return false;
-        if (newest && list->thisUpdate() <= *newest) return true;
-        FileTime revoked;
-        const auto answer = list->answer(cert, revoked);
-        isForged |= answer == RevocationList::notSigned;
-        if (answer != RevocationList::listed && answer != RevocationList::notListed) return false;
-        newest = list->thisUpdate();
-        status = answer == RevocationList::listed && revoked <= when ? unsigned{chainRevoked} : 0;
-        return true;
-    };
+    RevocationSearch search(cert, [](ByteView name) { return certificatesNamed(name, {"CA", "ROOT"}); });
+    const auto look = [&](ByteView list) { return search.look(list); };
     for (const Bytes& list : given) look(list);
     for (const Bytes& name : listIssuers(cert))
         for (const char* store : {"CA", "ROOT"})
             if (const auto opened = CertStore::open(store)) opened->visitCrls(name, look);
-    return status == chainRevocationUnknown && isForged ? status | chainForgedList : status;
+    if (search.isAnswered())
+        return search.revoked() && *search.revoked() <= when ? unsigned{chainRevoked} : 0;
+    return search.isForged() ? chainRevocationUnknown | chainForgedList : chainRevocationUnknown;
 }
 
 }

@@ -172,8 +172,9 @@ RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
                                               const std::vector<Bytes>& authorities) const {
     const auto facts = certFacts(der);
     if (!facts || !hasBegun() || !isFor(der)) return notFor;
-    if (std::ranges::none_of(authorities, [&](const Bytes& each) { return isSignedBy(each); }))
-        return notSigned;
+    const auto signer =
+        std::ranges::find_if(authorities, [&](const Bytes& each) { return isSignedBy(each); });
+    if (signer == authorities.end()) return notSigned;
 
     constexpr uint8_t certificateIssuer = 29, reason = 21, removed = 8;
     const bool isPart = isPartial();
@@ -200,7 +201,24 @@ RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
         revoked = *time;
         return listed;
     }
-    return covers(der) ? notListed : notFor;
+    if (!covers(der)) return notFor;
+    const bool isOtherKey = isSameName(issuer_, facts->issuer) && !platform::isSignedBy(der, *signer);
+    return isOtherKey ? notListedByOtherKey : notListed;
+}
+
+bool RevocationSearch::look(ByteView der) {
+    const auto list = RevocationList::read(der);
+    if (!list) return false;
+    if (newest_ && list->thisUpdate() <= *newest_) return true;
+    FileTime revoked;
+    const auto answer = list->answer(cert_, revoked, authorities_(list->issuer()));
+    const bool isListed = answer == RevocationList::listed;
+    isForged_ |= answer == RevocationList::notSigned;
+    isAnswered_ |= answer != RevocationList::notFor && answer != RevocationList::notSigned;
+    if (!isListed && answer != RevocationList::notListed) return false;
+    newest_ = list->thisUpdate();
+    revoked_ = isListed ? std::optional(revoked) : std::nullopt;
+    return true;
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 // A revocation list as it stands in its DER: lists can have a million entries, and hardly one is looked at.
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -35,6 +36,7 @@ public:
         notFor,     // made for other certificates
         notSigned,  // by none of the authorities
         notListed,
+        notListedByOtherKey,  // of the issuer, which may have a list for each of its keys
         listed
     };
     Answer answer(ByteView cert,
@@ -53,6 +55,25 @@ private:
     ByteView issuer_, entries_, extensions_;
     FileTime thisUpdate_;
     std::optional<FileTime> nextUpdate_;
+};
+
+// Looks one certificate up in several lists. The newest one that is for it decides.
+class RevocationSearch {
+public:
+    using Authorities = std::function<std::vector<Bytes>(ByteView name)>;
+    RevocationSearch(ByteView cert, Authorities authorities)
+        : cert_(cert), authorities_(std::move(authorities)) {}
+
+    bool look(ByteView list);  // true when older ones needn't be looked at
+    bool isAnswered() const { return isAnswered_; }
+    std::optional<FileTime> revoked() const { return revoked_; }
+    bool isForged() const { return isForged_; }  // whether a list was signed by somebody else
+
+private:
+    const ByteView cert_;
+    const Authorities authorities_;
+    std::optional<FileTime> newest_, revoked_;
+    bool isAnswered_ = false, isForged_ = false;
 };
 
 // Whose lists tell about a certificate: its issuer, and whom it names for that.

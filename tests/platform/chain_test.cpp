@@ -118,6 +118,31 @@ TEST(Chain, TheNewestListForTheCertificateDecides) {
               0u);
 }
 
+// An authority that has changed its key may have a list for each, or one for all.
+TEST(Chain, ListsOfBothKeysOfAnAuthority) {
+    lab::Lab& lab = lab::get();
+    const std::string byNewKey = "-cert other.pem -keyfile other.key", empty = "sed -i '/^R/d' $1";
+    const auto made = lab::run({"bash", "-ec", "cd " + lab.file("").string() + R"(
+openssl req -config /dev/null -new -nodes -subj '/C=DE/O=Test Lab/CN=Test Ca' -newkey ec \
+  -pkeyopt ec_paramgen_curve:P-256 -keyout other.key -out other.csr
+openssl ca -batch -notext -config openssl.cnf -name root -extensions authority -in other.csr -out other.pem \
+  -days 9)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    copyFile(lab.file("other.pem"), lab.store() / "CA" / "other.pem");
+    const Bytes own = makeList(":", "-crl_lastupdate 20260101000000Z"),
+                ownEmpty = makeList(empty, "-crl_lastupdate 20260101000000Z"),
+                otherEmpty = makeList(empty, byNewKey), other = makeList(":", byNewKey),
+                root = readFile(lab.file("root.crl")).value();
+    const auto status = [&](const std::vector<Bytes>& lists) {
+        return chainStatus(lab.der("revoked"), daysAgo(0), lists);
+    };
+    EXPECT_EQ(status({root, own, otherEmpty}), chainRevoked);
+    EXPECT_EQ(status({root, otherEmpty, own}), chainRevoked);
+    EXPECT_EQ(status({root, ownEmpty, other}), chainRevoked);
+    EXPECT_EQ(status({root, otherEmpty}), 0u);
+    std::filesystem::remove(lab.store() / "CA" / "other.pem");
+}
+
 // Authorities write their own name in different types of text.
 TEST(Chain, NamesOfListsAreComparedAsNames) {
     const Bytes list = makeList(
