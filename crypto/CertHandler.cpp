@@ -19,15 +19,24 @@ namespace {
 
 const platform::Logger logger("CordelCrypto.CCertHandler");
 
-struct Session {
-    std::shared_ptr<platform::CertStore> store;
-    size_t position;
+using Store = std::shared_ptr<platform::CertStore>;
 
-    bool operator==(const Session&) const = default;
+struct Session {
+    Store store;
+    size_t position;
+    platform::Signer signer;
 };
 
 std::mutex sessionsMutex;
 std::vector<std::unique_ptr<Session>> sessions;
+
+// Null if none is open. The caller holds the mutex.
+const Session* sessionOf(const Store& store, size_t position) {
+    const auto found = std::ranges::find_if(sessions, [&](const auto& session) {
+        return session->store == store && session->position == position;
+    });
+    return found == sessions.end() ? nullptr : found->get();
+}
 
 // Some issuers ask for PSS, and what their certificates say is the only sign of it.
 platform::Pad choosePadding(const platform::CertFacts& certificate) {
@@ -44,15 +53,24 @@ platform::Pad choosePadding(const platform::CertFacts& certificate) {
     return issuerSays("dgnservice") ? Pad::pss : Pad::pkcs1;
 }
 
-}  // namespace
-
-platform::Signer CCertHandler::GetSigner(int position, bool openKey) {
-    const auto store = platform::CertStore::open("MY");
+platform::Signer signerOf(const Store& store, int position, bool openKey) {
+    if (!store || position < 0) return {};
     const auto index = static_cast<size_t>(position);
-    auto certificate = store && position >= 0 ? store->cert(index) : std::nullopt;
+    {
+        // It stays who it was, whatever becomes of the file meanwhile.
+        const std::lock_guard lock(sessionsMutex);
+        if (const Session* session = sessionOf(store, index)) return session->signer;
+    }
+    auto certificate = store->cert(index);
     const auto facts = certificate ? platform::certFacts(*certificate) : std::nullopt;
     if (!facts) return {};
     return {std::move(*certificate), openKey ? store->key(index) : nullptr, choosePadding(*facts)};
+}
+
+}  // namespace
+
+platform::Signer CCertHandler::GetSigner(int position, bool openKey) {
+    return signerOf(platform::CertStore::open("MY"), position, openKey);
 }
 
 std::optional<CCertRecord> CCertHandler::GetEntry(std::string_view store, int position) {
@@ -109,19 +127,16 @@ unsigned long* CCertHandler::GetEntryPINHandle(std::string_view store, int posit
                                                int hashAlgorithm) {
     const platform::LogScope scope(logger, "CCertHandler::GetEntryPINHandle");
     const auto opened = platform::CertStore::open(store);
-    if (!opened || position < 0) return nullptr;
-    if (!opened->key(static_cast<size_t>(position))) {
-        logger.error("no private key for certificate ", position + 1, " of store ", store);
-        return nullptr;
-    }
+    const platform::Signer signer = signerOf(opened, position, true);
+    if (!signer.key) return nullptr;
     unsigned long* handle;
     {
         const std::lock_guard lock(sessionsMutex);
-        sessions.push_back(std::make_unique<Session>(opened, static_cast<size_t>(position)));
+        sessions.push_back(std::make_unique<Session>(opened, static_cast<size_t>(position), signer));
         handle = reinterpret_cast<unsigned long*>(sessions.back().get());
     }
     platform::Bytes signature;
-    if (test && CSignMessage::SignBlob(platform::bytesOf("Vorlund GmbH - CordelAPI"), GetSigner(position),
+    if (test && CSignMessage::SignBlob(platform::bytesOf("Vorlund GmbH - CordelAPI"), signer,
                                        {.hashAlgorithm = hashAlgorithm}, signature) != 0) {
         ReleaseHandle(handle);
         return nullptr;
@@ -138,8 +153,7 @@ bool CCertHandler::ReleaseHandle(unsigned long* handle) {
     if (found == sessions.end()) return false;
     const Session ended = **found;
     sessions.erase(found);
-    if (std::ranges::none_of(sessions, [&](const auto& session) { return *session == ended; }))
-        ended.store->forgetKey(ended.position);
+    if (!sessionOf(ended.store, ended.position)) ended.store->forgetKey(ended.position);
     return true;
 }
 

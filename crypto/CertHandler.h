@@ -24,8 +24,9 @@ public:
     // Signs with the entry of "MY". Without the key it is good for lengths, and nobody is asked for a PIN.
     static platform::Signer GetSigner(int position, bool openKey = true);
 
-    // A sign session: the key is unlocked, asking for its PIN if it has one, and stays so for all signatures
-    // that follow. With `test` it makes a signature at once. Null if the key cannot be used.
+    // A sign session: the key is unlocked, asking for its PIN if it has one, and signs with its certificate
+    // for all that follow, also when their file is replaced or removed. With `test` it makes a signature at
+    // once. Null if the key cannot be used.
     static unsigned long* GetEntryPINHandle(std::string_view store, int position, bool test,
                                             int hashAlgorithm);
     static bool ReleaseHandle(unsigned long* session);  // false for anything but an open session

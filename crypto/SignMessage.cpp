@@ -45,6 +45,11 @@ ByteView certificateOf(const _ASN1_CERT_BLOB& link) {
     return link.data && link.length > 0 ? ByteView(link.data, static_cast<size_t>(link.length)) : ByteView();
 }
 
+bool takes(const Signer& signer, HashAlg hash) {
+    return platform::PublicKey(signer.certificate).takes(signer.padding, hash);
+}
+
+// False: there is no such signature.
 bool prepare(CAsn1_Pkcs7& message, const Signer& signer, const SignOptions& options, HashAlg hash,
              ByteView digest) {
     CAsn1_SignatureInput input{.certificate = signer.certificate,
@@ -77,7 +82,7 @@ int sign(HashAlg hash, ByteView digest, const Signer& signer, const SignOptions&
     platform::LogScope scope(logger, "CSignMessage::SignBlob");
     if (signer.certificate.empty()) return scope.result(CSignMessage::noCertificate);
     CAsn1_Pkcs7 message;
-    if (!prepare(message, signer, options, hash, digest)) return scope.result(CSignMessage::noMessage);
+    if (!prepare(message, signer, options, hash, digest)) return scope.result(CSignMessage::unfitHash);
 
     const Bytes toSign = platform::digest(hash, message.getSignedAttributes(0)->getSignedForm());
     const auto value = signer.key ? signer.key->sign(signer.padding, hash, toSign) : std::nullopt;
@@ -86,7 +91,7 @@ int sign(HashAlg hash, ByteView digest, const Signer& signer, const SignOptions&
                      !signer.key ? " cannot be opened"
                      : value     ? " does not belong to the certificate"
                                  : " cannot sign");
-        return scope.result(CSignMessage::notSigned);
+        return scope.result(takes(signer, hash) ? CSignMessage::notSigned : CSignMessage::unfitHash);
     }
     message.setSignature(0, *value);
     signature.assign(message.getEncoding().begin(), message.getEncoding().end());
@@ -111,7 +116,8 @@ int signFile(const char* inputPath, const char* outputPath, const Signer& signer
     if (digest->size == 0) return CSignMessage::emptyInput;
 
     Bytes signature;
-    if (sign(hash, digest->value, signer, options, signature) != 0) return CSignMessage::notSigned;
+    if (const int error = sign(hash, digest->value, signer, options, signature))
+        return error == CSignMessage::unfitHash ? error : CSignMessage::notSigned;
     if (!timestampUrl.empty()) {
         const size_t room = signature.size() + CSignMessage::timestampRoom;
         const int error = CSignMessage::addTimestamp(signature, room, options.hashAlgorithm);
@@ -179,8 +185,8 @@ int CSignMessage::SignBlobForLength(ByteView data, const Signer& signer, const S
     }
 
     CAsn1_Pkcs7 message;
-    if (!prepare(message, signer, options, hash, Bytes(platform::digestSize(hash))))
-        return scope.result(noMessage);
+    if (!takes(signer, hash) || !prepare(message, signer, options, hash, Bytes(platform::digestSize(hash))))
+        return scope.result(unfitHash);
     length = static_cast<size_t>(message.getLength());
     if (options.enveloping) {
         const auto [before, after] = CAsn1_Pkcs7::enclose(message.getEncoding(), data.size());

@@ -249,7 +249,11 @@ std::optional<Bytes> CertStore::cert(size_t position) const {
 
 std::shared_ptr<PrivateKey> CertStore::key(size_t position) const {
     std::shared_ptr<Entry> found = entry(position);
-    if (!found || found->keyFile.empty()) return nullptr;
+    if (!found) return nullptr;
+    if (found->keyFile.empty()) {
+        logger.warn("no private key stands in the same file as the certificate of ", displayName(found->der));
+        return nullptr;
+    }
     std::lock_guard lock(found->mutex);
     if (!found->key) {
         std::optional<Bytes> data = platform::readFile(found->keyFile);

@@ -166,6 +166,9 @@ class PublicKey {
 public:
     explicit PublicKey(ByteView cert);
     bool isRsa() const;
+    // Whether the key signs digests of this algorithm: small ones have no room for long digests, and some are
+    // bound to one algorithm. The padding matters to RSA only.
+    bool takes(Pad, HashAlg) const;
     // The mask of Pad::pss is made with the same digest unless another one is named.
     bool verify(Pad, HashAlg, ByteView digest, ByteView signature, std::optional<HashAlg> mask = {}) const;
     // The bare RSA operation: as many octets as the modulus has, padding and all.

@@ -62,9 +62,9 @@ int givePin(char* room, int size, int, void* label) {
 
 std::shared_ptr<PrivateKey> unlockKey(ByteView pem, const X509* cert, std::string label) {
     ssl::Io io(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
-    ssl::Key key(PEM_read_bio_PrivateKey(io.get(), nullptr, givePin, &label));
-    if (!key || !X509_check_private_key(cert, key.get())) return nullptr;
-    return softwareKey(std::move(key));
+    while (ssl::Key key{PEM_read_bio_PrivateKey(io.get(), nullptr, givePin, &label)})
+        if (X509_check_private_key(cert, key.get())) return softwareKey(std::move(key));
+    return nullptr;
 }
 
 std::shared_ptr<PrivateKey> softwareKey(ssl::Key key) {

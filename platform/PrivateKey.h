@@ -7,7 +7,7 @@
 
 namespace platform {
 
-// The first private key of a PEM text if it belongs to the certificate; asks for a PIN if it is encrypted.
+// The private key of a PEM text that belongs to the certificate. Asks for the PINs of encrypted ones.
 std::shared_ptr<PrivateKey> unlockKey(ByteView pem, const X509* cert, std::string label);
 
 std::shared_ptr<PrivateKey> softwareKey(ssl::Key key);

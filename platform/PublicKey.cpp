@@ -194,10 +194,41 @@ std::optional<Bytes> derEcdsa(ByteView plain) {
 
 }
 
+namespace {
+
+// Ready to check signatures of this kind. Null if the key makes none.
+ssl::KeyContext verifier(EVP_PKEY* key, Pad pad, HashAlg alg, HashAlg mask) {
+    ssl::KeyContext context(EVP_PKEY_CTX_new(key, nullptr));
+    if (!context || EVP_PKEY_verify_init(context.get()) <= 0) return nullptr;
+    if (pad != Pad::pkcs1 && pad != Pad::pss) return context;
+    // A key that is bound to its parameters refuses to take any salt.
+    const auto setSalt = [&](int length) {
+        return EVP_PKEY_CTX_set_rsa_pss_saltlen(context.get(), length) > 0;
+    };
+    const int padding = pad == Pad::pss ? RSA_PKCS1_PSS_PADDING : RSA_PKCS1_PADDING;
+    if (EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) <= 0 ||
+        EVP_PKEY_CTX_set_signature_md(context.get(), ssl::method(alg)) <= 0 ||
+        (pad == Pad::pss && (!(setSalt(RSA_PSS_SALTLEN_AUTO) || setSalt(RSA_PSS_SALTLEN_DIGEST)) ||
+                             EVP_PKEY_CTX_set_rsa_mgf1_md(context.get(), ssl::method(mask)) <= 0)))
+        return nullptr;
+    return context;
+}
+
+}
+
 PublicKey::PublicKey(ByteView cert) : cert_(ssl::cert(cert)) {}
 
 bool PublicKey::isRsa() const {
     return cert_ && ssl::keyType(X509_get0_pubkey(cert_.get())) == KeyType::rsa;
+}
+
+bool PublicKey::takes(Pad pad, HashAlg alg) const {
+    if (!isRsa()) return true;
+    EVP_PKEY* key = X509_get0_pubkey(cert_.get());
+    if (EVP_PKEY_is_a(key, "RSA-PSS")) pad = Pad::pss;
+    // The digest and what the padding puts around it, with a salt of the same length.
+    const size_t digest = digestSize(alg), padded = pad == Pad::pss ? 2 * digest + 2 : digest + 30;
+    return padded <= ssl::signatureSize(key) && verifier(key, pad, alg, alg);
 }
 
 bool PublicKey::verify(Pad pad, HashAlg alg, ByteView digest, ByteView signature,
@@ -212,22 +243,9 @@ bool PublicKey::verify(Pad pad, HashAlg alg, ByteView digest, ByteView signature
         if (!der || signature.size() != ssl::signatureSize(key)) return false;
         value = std::move(*der);
     }
-    ssl::KeyContext context(EVP_PKEY_CTX_new(key, nullptr));
-    if (!context || EVP_PKEY_verify_init(context.get()) <= 0) return false;
-    if (forRsa) {
-        int padding = pad == Pad::pss ? RSA_PKCS1_PSS_PADDING : RSA_PKCS1_PADDING;
-        // A key that is bound to its parameters refuses to take any salt.
-        const auto setSalt = [&](int length) {
-            return EVP_PKEY_CTX_set_rsa_pss_saltlen(context.get(), length) > 0;
-        };
-        if (EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) <= 0 ||
-            EVP_PKEY_CTX_set_signature_md(context.get(), ssl::method(alg)) <= 0 ||
-            (pad == Pad::pss &&
-             (!(setSalt(RSA_PSS_SALTLEN_AUTO) || setSalt(RSA_PSS_SALTLEN_DIGEST)) ||
-              EVP_PKEY_CTX_set_rsa_mgf1_md(context.get(), ssl::method(mask.value_or(alg))) <= 0)))
-            return false;
-    }
-    return EVP_PKEY_verify(context.get(), value.data(), value.size(), digest.data(), digest.size()) == 1;
+    const ssl::KeyContext context = verifier(key, pad, alg, mask.value_or(alg));
+    return context &&
+           EVP_PKEY_verify(context.get(), value.data(), value.size(), digest.data(), digest.size()) == 1;
 }
 
 std::optional<Bytes> PublicKey::openRsa(ByteView signature) const {

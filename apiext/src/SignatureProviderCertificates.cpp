@@ -2,11 +2,14 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "apiext/src/FlatApi.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
+#include "crypto/CertHandler.h"
+#include "crypto/SignMessage.h"
 #include "platform/Log.h"
 
 namespace cordelapi::core {
@@ -36,6 +39,19 @@ std::unique_ptr<CCertRaw> takeX509(X509Handle handle, CCertRaw::Source source) {
     if (der && apiSSL().FreeOpenSSL) apiSSL().FreeOpenSSL(der);
     if (apiSSL().FreeCertX509) apiSSL().FreeCertX509(handle);
     return certificate;
+}
+
+// What is wrong with a certificate or its hash algorithm shows before its PIN is needed.
+bool isRefused(CSignSession& session, const CCertRaw& certificate, bool ssl, int hashAlgorithm) {
+    using CordelCrypto::CSignMessage;
+    platform::Signer signer{{certificate.der().begin(), certificate.der().end()}};
+    if (!ssl) signer = CordelCrypto::CCertHandler::GetSigner(certificate.getCryptoApiID(), false);
+    size_t length = 0;
+    int error = CSignMessage::SignBlobForLength({}, signer, {.hashAlgorithm = hashAlgorithm}, length);
+    // Another one may lie in its file since it was selected.
+    if (!std::ranges::equal(signer.certificate, certificate.der())) error = CSignMessage::noCertificate;
+    if (error) session.openSession(&certificate, nullptr, false, {}, error);
+    return error != 0;
 }
 
 }
@@ -189,7 +205,7 @@ std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSession(const CCertRaw
     const std::lock_guard lock(signingLock());
     const platform::LogScope scope(logger, "OpenSignSession");
     auto session = std::make_unique<CSignSession>();
-    if (!certificate) return session;
+    if (!certificate || isRefused(*session, *certificate, m_sslActive, getSignHashAlgo())) return session;
     SignSessionHandle handle = nullptr;
     int error = 0;
     if (!m_sslActive) {
@@ -217,7 +233,7 @@ std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSessionSilent(const CC
     const std::lock_guard lock(signingLock());
     const platform::LogScope scope(logger, "OpenSignSessionSilent");
     auto session = std::make_unique<CSignSession>();
-    if (!certificate) return session;
+    if (!certificate || isRefused(*session, *certificate, m_sslActive, getSignHashAlgo())) return session;
     SignSessionHandle handle = nullptr;
     int error = 0;
     if (!m_sslActive) {

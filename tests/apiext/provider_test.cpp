@@ -107,6 +107,22 @@ TEST_F(Provider, SignsWithAKeyFile) {
                      .wasSuccesful());
 }
 
+// Never "the connection to the key is lost", which would make a server look for it and end.
+TEST_F(Provider, TellsKeysThatDontSignWithAHashAlgorithm) {
+    constexpr int ripemd160 = 4, unfit = -300;
+    const CCertRaw* curve = signer(lab::p256);
+    const auto session = m_provider.OpenSignSession(curve, "");
+    ASSERT_TRUE(session->isSessionOpen());
+    CSignatureDescriptor detached;
+    detached.setSignatureHashAlgo(ripemd160);
+    EXPECT_EQ(m_provider.SignDocument(document("letter"), path("none.p7s"), &detached, curve, session.get())
+                  .getErrorCode(),
+              unfit);
+    m_provider.setSignHashAlgo(ripemd160);
+    EXPECT_EQ(m_provider.OpenSignSession(curve, "")->getErrorCode(), unfit);
+    EXPECT_TRUE(m_provider.OpenSignSession(signer(lab::rsa), "")->isSessionOpen());
+}
+
 TEST_F(Provider, SessionsCarryTheChainThatWasAskedFor) {
     EXPECT_FALSE(m_provider.OpenSignSession(nullptr, "")->isSessionOpen());
     m_provider.SetAddCertChainToSignature(true);

@@ -31,6 +31,11 @@ TEST(CertHandler, SessionsKeepTheKeyUnlocked) {
         EXPECT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), CCertHandler::GetSigner(lab::pin), {},
                                          signature),
                   0);
+    const auto file = lab::get().store() / "MY/07-pin.pem";
+    std::filesystem::rename(file, lab::get().file("away.pem"));
+    EXPECT_EQ(CCertHandler::GetSigner(lab::pin).certificate, lab::get().der("pin"));
+    std::filesystem::rename(lab::get().file("away.pem"), file);
+
     EXPECT_TRUE(CCertHandler::ReleaseHandle(first));
     EXPECT_FALSE(CCertHandler::ReleaseHandle(first));
     EXPECT_EQ(

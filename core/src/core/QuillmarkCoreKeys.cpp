@@ -53,8 +53,10 @@ const SearchRule* FindRule(int strategy) {
     return index >= 0 && index < int(std::size(rules)) ? &rules[index] : nullptr;
 }
 
+// Nobody accepts signatures by certificates for encryption, which often lie beside those for signatures.
 bool Fits(const CCertRaw& cert, const SearchRule& rule) {
-    return cert.isValid() && !cert.isCaCert() &&
+    const auto facts = platform::certFacts(cert.der());
+    return cert.isValid() && !cert.isCaCert() && facts && facts->signer &&
            (rule.qualified < 0 || cert.isQualified() == bool(rule.qualified));
 }
 
@@ -206,9 +208,10 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
         if (!rule->single) break;
     }
     if (found) return found;
-    if (m_provider->GetSignCSPMode() == CSignatureProvider::CERTIFICATE_STORE)
-        logger.error("none of the ", certificates.size(), " certificates in ",
-                     (platform::storeRoot() / "MY").string(), " is valid now and of the kind asked for");
+    const bool fromStore = m_provider->GetSignCSPMode() == CSignatureProvider::CERTIFICATE_STORE;
+    logger.error("none of the ", certificates.size(), " certificates ",
+                 fromStore ? "in " + (platform::storeRoot() / "MY").string() : "beside the configured key",
+                 " is valid now, for signatures, and of the kind asked for");
     return fail(CMsg::Text(msg::NoValidAutostartCertificate));
 }
 
