@@ -82,7 +82,11 @@ int sign(HashAlg hash, ByteView digest, const Signer& signer, const SignOptions&
     platform::LogScope scope(logger, "CSignMessage::SignBlob");
     if (signer.certificate.empty()) return scope.result(CSignMessage::noCertificate);
     CAsn1_Pkcs7 message;
-    if (!prepare(message, signer, options, hash, digest)) return scope.result(CSignMessage::unfitHash);
+    if (!prepare(message, signer, options, hash, digest)) {
+        const bool isOfAnother =
+            signer.padding == Pad::ecdsa && platform::PublicKey(signer.certificate).isRsa();
+        return scope.result(isOfAnother ? CSignMessage::notSigned : CSignMessage::unfitHash);
+    }
 
     const Bytes toSign = platform::digest(hash, message.getSignedAttributes(0)->getSignedForm());
     const auto value = signer.key ? signer.key->sign(signer.padding, hash, toSign) : std::nullopt;

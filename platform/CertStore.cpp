@@ -180,8 +180,11 @@ void CertStore::readFile(const std::filesystem::path& path, File& file) {
     for (const Bytes& der : contents.certs) {
         if (auto cert = ssl::cert(der)) certs.push_back(std::move(cert));
     }
-    // A key's file may bring the chain along; the entry is the certificate that has issued none of the
-    // others.
+    // A key's file may bring the chain along, and another key for encryption. The entry is a certificate that
+    // has issued none of the others, if possible one for signatures.
+    std::ranges::stable_partition(certs, [](const auto& cert) {
+        return X509_get_key_usage(cert.get()) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION);
+    });
     auto leaf = std::ranges::find_if(certs, [&](const auto& cert) {
         return std::ranges::none_of(certs, [&](const auto& other) {
             return other != cert &&
