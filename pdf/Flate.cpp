@@ -29,7 +29,11 @@ std::optional<std::string> flate::decode(std::string_view data, size_t& room) {
     result.resize(stream.total_out);
     inflateEnd(&stream);
     room -= result.size();
-    if (state != Z_STREAM_END) return std::nullopt;
+    // Some programs flush their streams instead of ending them.
+    using namespace std::string_view_literals;
+    const bool isFlushed = (state == Z_OK || state == Z_BUF_ERROR) && stream.avail_out > 0 &&
+                           stream.avail_in == 0 && data.ends_with("\0\0\xFF\xFF"sv);
+    if (state != Z_STREAM_END && !isFlushed) return std::nullopt;
     return result;
 }
 

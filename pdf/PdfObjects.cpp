@@ -65,9 +65,11 @@ std::optional<size_t> CPdf::ReadLength(const CPdfObj& obj) const {
 std::optional<std::string> CPdf::ReadStream(const CPdfObj& obj) const {
     const std::string_view data = obj.GetStreamData();
     const auto filter = obj.ReadDictionaryEntry("/Filter");
-    // Compressed data know their own end, which is more reliable than /Length.
-    if (filter && IsFlateDecode(filter->value)) return flate::decode(data, m_room);
+    const bool isCompressed = filter && IsFlateDecode(filter->value);
+    // Compressed data mostly know their own end, which is more reliable than /Length.
+    if (auto text = isCompressed ? flate::decode(data, m_room) : std::nullopt) return text;
     const auto length = ReadLength(obj);
+    if (isCompressed) return length ? flate::decode(data.substr(0, *length), m_room) : std::nullopt;
     if (!length || *length > data.size() || !Spend(*length)) return std::nullopt;
     return std::string(data.substr(0, *length));
 }

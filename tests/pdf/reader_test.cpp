@@ -220,19 +220,24 @@ TEST(PdfReader, KeepsTheHiddenObjectsOfHybridFiles) {
 }
 
 TEST(PdfReader, DeletedObjectsStayDeleted) {
-    // The newer cross-reference stream marks object 3 free.
-    std::string file =
+    using namespace std::string_literals;
+    // The newer cross-reference stream marks object 3 free. Some programs flush its data without ending them.
+    const std::string old =
         samples::pdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>", "(gone)"});
-    const std::string prev = file.substr(file.rfind("startxref") + 10, 3);
-    const size_t start = file.size();
-    const std::string rows = flate::encode(std::string{2, 0, 0, 0, 0, 2, 0, 0, 0, 0});
-    file += "4 0 obj\n<</Type/XRef/Root 1 0 R/Size 5/W[1 2 1]/Index[3 1 7 1]/Filter/FlateDecode/Prev " +
+    const std::string prev = old.substr(old.rfind("startxref") + 10, 3);
+    const std::string start = std::to_string(old.size());
+    const std::string plain{2, 0, 0, 0, 0, 2, 0, 0, 0, 0};
+    const std::string flushed = "\x78\x01"s + "\0\x0A\0\xF5\xFF"s + plain + "\0\0\0\xFF\xFF"s;
+    for (const std::string& rows : {flate::encode(plain), flushed}) {
+        const std::string file =
+            old + "4 0 obj\n<</Type/XRef/Root 1 0 R/Size 5/W[1 2 1]/Index[3 1 7 1]/Filter/FlateDecode/Prev " +
             prev + "/DecodeParms<</Predictor 15/Columns 4>>/Length " + std::to_string(rows.size()) +
-            ">>\nstream\n" + rows + "\nendstream\nendobj\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
-    CPdf pdf;
-    ASSERT_EQ(pdf.ParseContent(file), 0);
-    EXPECT_FALSE(pdf.get_pdf_obj_from_map(3));
-    EXPECT_GT(pdf.get_pdf_obj_from_map(2)->GetContentLen(), 0u);
+            ">>\nstream\n" + rows + "\nendstream\nendobj\nstartxref\n" + start + "\n%%EOF\n";
+        CPdf pdf;
+        ASSERT_EQ(pdf.ParseContent(file), 0);
+        EXPECT_FALSE(pdf.get_pdf_obj_from_map(3));
+        EXPECT_GT(pdf.get_pdf_obj_from_map(2)->GetContentLen(), 0u);
+    }
 }
 
 TEST(PdfReader, DecodesEveryRowFilterOfCrossReferenceStreams) {
