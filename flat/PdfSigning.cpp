@@ -1,5 +1,7 @@
 #include "flat/PdfSigning.h"
 
+#include <algorithm>
+
 #include "crypto/CertRecord.h"
 #include "flat/Border.h"
 #include "pdf/PdfHelper.h"
@@ -46,7 +48,7 @@ int PdfSigning::sign() {
     // Viewers take nothing but zeros for unused room. With anything else behind the value they say that the
     // signature doesn't cover the whole document.
     platform::Bytes filled = message;
-    if (filled.size() < signature.reservedSize) filled.resize(signature.reservedSize);
+    filled.resize(std::max(filled.size(), signature.reservedSize));
     return pdf.SaveSignature(outputPath, filled);
 }
 

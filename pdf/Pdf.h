@@ -235,7 +235,7 @@ private:
     // PdfReader.cpp
     int Load();
     std::optional<size_t> FindLastSection() const;
-    bool ReadSections(size_t lastSection);
+    int ReadSections(size_t lastSection);
     void RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset);
     size_t GotoNextId(std::string_view keyword, size_t from) const;
     bool CheckLinearization() const;

@@ -21,9 +21,9 @@ constexpr int MaxObjects = 500'000;
 constexpr const char* unpacksTooMuch = "the file unpacks to far more than it holds";
 
 // What refuses a file says why: the code alone, the same for all damage, helps nobody.
-bool fail(const char* reason) {
+int damaged(const char* reason) {
     logger.warn(reason);
-    return false;
+    return PdfError::damaged;
 }
 
 size_t skipSpace(std::string_view text, size_t pos) {
@@ -86,17 +86,12 @@ int CPdf::Load() {
     m_linearized = CheckLinearization();
 
     RetrievePdfTrailer(m_lastTrailer, *lastSection);
-    if (m_lastTrailer.GetSize() < 1 || m_lastTrailer.GetSize() >= MaxObjects) {
-        fail("the last trailer has no sound /Size");
-        return PdfError::damaged;
-    }
+    if (m_lastTrailer.GetSize() < 1 || m_lastTrailer.GetSize() >= MaxObjects)
+        return damaged("the last trailer has no sound /Size");
     if (m_encrypted) return PdfError::encrypted;
-    if (!ReadSections(*lastSection)) return PdfError::damaged;
+    if (const int error = ReadSections(*lastSection)) return error;
     check_lockstate();
-    if (m_room == 0) {
-        fail(unpacksTooMuch);
-        return PdfError::damaged;
-    }
+    if (m_room == 0) return damaged(unpacksTooMuch);
 
     if (m_lastTrailer.GetRoot().empty()) return PdfError::noCatalog;
     const CPdfObj* root = GetReferencedObj(m_lastTrailer.GetRoot());
@@ -219,7 +214,7 @@ void CPdf::RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset) {
 }
 
 // Registers the entries of all sections, the newest first: the first one that lists an object counts.
-bool CPdf::ReadSections(size_t lastSection) {
+int CPdf::ReadSections(size_t lastSection) {
     // Far more than any sound file needs.
     m_room = (32u << 20) + 50 * m_content.size();
     std::set<int> seen{static_cast<int>(lastSection)};
@@ -239,14 +234,14 @@ bool CPdf::ReadSections(size_t lastSection) {
         for (const auto& item : freeItems) SetPdfObjArrayData(item);
         return readable;
     };
-    if (!read(m_lastTrailer)) return fail("the last cross-reference stream can't be read");
+    if (!read(m_lastTrailer)) return damaged("the last cross-reference stream can't be read");
     // Sections end at their own "startxref". Thousands of them that all reach to the end of the file would
     // take hours.
     size_t room = 10 * m_content.size();
     for (int prev = m_lastTrailer.GetPrev(); prev > 0 && seen.insert(prev).second;) {
         CPdfTrailer trailer;
         RetrievePdfTrailer(trailer, prev);
-        if (trailer.GetContentLen() > room) return fail("too many or too long cross-reference sections");
+        if (trailer.GetContentLen() > room) return damaged("too many or too long cross-reference sections");
         room -= trailer.GetContentLen();
         read(trailer);
         size = std::max(size, trailer.GetSize());
@@ -256,5 +251,6 @@ bool CPdf::ReadSections(size_t lastSection) {
     m_lastTrailer.SetSize(size);
     m_newTrailer = m_lastTrailer;
     m_newTrailer.SetPrev(m_lastTrailer.GetStartXRef());
-    return m_room > 0 ? RetrieveObjects() : fail(unpacksTooMuch);
+    if (m_room == 0) return damaged(unpacksTooMuch);
+    return RetrieveObjects() ? 0 : PdfError::damaged;
 }

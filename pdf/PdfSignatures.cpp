@@ -269,10 +269,9 @@ std::optional<CPdf::SignaturePosition> CPdf::GetSignaturePositions(int index) {
     const CPdfObj* widget = GetPdfObjBySigIndex(index);
     if (!widget) return std::nullopt;
     if (!widget->ReadDictionaryEntry("/Rect")) {
-        const std::string kids = ReadArray(*widget, "/Kids");  // the first counts
-        const CPdfObj* kid =
-            GetReferencedObj(std::string_view(kids).substr(std::min<size_t>(1, kids.size())));
-        if (kid) widget = kid;
+        // The first counts.
+        const std::string kids = ReadArray(*widget, "/Kids");
+        if (const CPdfObj* kid = GetReferencedObj(CPdfHelper::StripBrackets(kids, '[', ']'))) widget = kid;
     }
     SignaturePosition position;
     if (const auto rect = widget->ReadDictionaryEntry("/Rect")) numbers::array(rect->value, position.rect);
