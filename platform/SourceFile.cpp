@@ -34,8 +34,9 @@ SourceFile::SourceFile(const Path& root, const Path& file) {
     // Opening a pipe must not wait for its writer.
     Descriptor opened(
         ::openat(folder_, name_.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+    if (opened < 0) return;
     const auto facts = fileFacts(opened);
-    if (opened < 0 || !facts) return;
+    if (!facts) return;
     if (!S_ISREG(facts->mode)) {
         errno = EINVAL;
         return;

@@ -5,10 +5,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <cstdlib>
+#include <fstream>
 #include <optional>
 #include <random>
 #include <thread>
@@ -206,6 +208,30 @@ TEST_P(Capture, BrokenDocumentTakesItsBatchOrOnlyItself) {
         EXPECT_EQ(text(server->path("out/1.pdf")) == "of yesterday", rejectsBatch || GetParam().hasFolders);
         EXPECT_EQ(Indexes(rejectsBatch ? GetParam().indexError : GetParam().indexOutput), 1u);
     }
+}
+
+TEST_P(Capture, RejectedBatchStaysTogetherWhileTheErrorFolderIsFull) {
+    const Names names{"1", "2", "3"};
+    const fs::path error = server->path("error");
+    if (::mount("tmpfs", error.c_str(), "tmpfs", 0, "size=4m") != 0)
+        GTEST_SKIP() << "needs a disk of its own";
+    std::ofstream(error / ".rest") << std::string(5 << 20, 'x');
+    Drop("B", names);
+    server->drop(FolderOf("B") + "2.pdf", "broken");
+    DropIndex("B", names);
+    server->start();
+    const auto end = std::chrono::steady_clock::now() + 20s;
+    while (server->output().find("can't be brought to") == std::string::npos &&
+           std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(10ms);
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(Indexes(GetParam().indexError), 0u) << server->output();
+    fs::remove(error / ".rest");
+    EXPECT_TRUE(Finishes()) << server->output();
+    server->stop(SIGTERM);
+    for (const std::string& name : names) EXPECT_TRUE(fs::exists(error / FolderOf("B") / (name + ".pdf")));
+    EXPECT_EQ(Indexes(GetParam().indexError), 1u);
+    ::umount(error.c_str());
 }
 
 TEST_P(Capture, SurvivesBeingKilledAtAnyMoment) {

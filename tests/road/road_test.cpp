@@ -223,15 +223,15 @@ TEST(Road, DocumentsWaitWhileTheOutputFolderIsAway) {
     ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "signing starts when what is missing is there")));
     fs::create_directory(server.path("out"));
     ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "session was successfully opened")));
+    const auto names = dropMany(server, 300);
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("out").size() >= 10; }));
     fs::rename(server.path("out"), server.path("away"));
-    ASSERT_NO_FATAL_FAILURE(
+    EXPECT_NO_FATAL_FAILURE(
         waitUntil(server, says(server, "output directory for signed documents could not be found")));
-    server.drop("a.pdf", lab::onePagePdf("a.pdf"));
-    std::this_thread::sleep_for(1500ms);
-    EXPECT_THAT(server.files("in"), UnorderedElementsAre("a.pdf"));
+    EXPECT_THAT(server.files("in"), Not(IsEmpty()));
     fs::rename(server.path("away"), server.path("out"));
     ASSERT_TRUE(server.finishes()) << server.output();
-    expectAllSigned(server, {"a.pdf"});
+    expectAllSigned(server, names);
 }
 
 TEST(Road, DocumentsWaitWhileTheDiskIsFull) {

@@ -180,10 +180,8 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     const Index read = Read(index, batch);
     const bool isInvalid = read == Index::Invalid;
     if (!IsDue(batch, read == Index::Whole)) return;
-    uint64_t size = 0;
-    for (const BatchDocument& document : batch.documents)
-        if (const auto facts = platform::fileFacts(document.file)) size += facts->size;
-    if (const bool isFull = !filing::HasRoom(m_kind.output, size); isFull || read == Index::Nothing) {
+    if (const bool isFull = !filing::HasRoom(m_kind.output, SizeOf(batch));
+        isFull || read == Index::Nothing) {
         if (!std::exchange(m_told[file], batch.indexFacts).isSameContent(batch.indexFacts))
             Log(event::Warning, batch, CMsg::Text(isFull ? msg::DiskFull : msg::IndexIncomplete));
         return;
@@ -194,6 +192,13 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     if (isInvalid || m_kind.module == event::XmlCapture)
         Log(event::Error, batch, CMsg::Text(msg::BadIndexFile));
     if (isInvalid) FileIndex(batch);
+}
+
+uint64_t CBatchEngine::SizeOf(const Batch& batch) {
+    uint64_t size = 0;
+    for (const BatchDocument& document : batch.documents)
+        if (const auto facts = platform::fileFacts(document.file)) size += facts->size;
+    return size;
 }
 
 // A batch is left alone for a while when its documents are still on their way, or its index makes no sense:

@@ -89,6 +89,7 @@ protected:
     // For the destructors of derived engines: the worker uses them to the end.
     void EndWork();
     const Settings& GetSettings() const { return m_kind; }
+    static uint64_t SizeOf(const Batch& batch);
     static std::vector<platform::Path> FilesIn(const platform::Path& folder, const char* extension);
     bool IsBusy(const platform::SourceFile& file) { return m_busy.isBusy(file); }
 
@@ -120,7 +121,8 @@ private:
     void FileBatch(Batch& batch);
     bool MoveFiles(Batch& batch);
     bool Deliver(const Batch& batch, BatchDocument& document);
-    void FileSource(const Batch& batch, BatchDocument& document);
+    bool FileSource(const Batch& batch, BatchDocument& document);
+    bool HasErrorRoom(uint64_t size) const;
     void FileIndex(const Batch& batch);
     void RemoveEmptied(const Batch& batch);
     void FinishInterrupted();

@@ -75,18 +75,20 @@ bool CBatchEngine::MoveFiles(Batch& batch) {
         logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
         return false;
     }
-    for (BatchDocument& document : batch.documents) FileSource(batch, document);
+    for (BatchDocument& document : batch.documents)
+        if (!FileSource(batch, document) && recorded) return false;
     FileIndex(batch);
     ::unlink(m_record.c_str());
     return true;
 }
 
-// False when a stop came before the document was in its place.
+// False when a stop came, or the output folder went, before the document was in its place.
 bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
     filing::Outputs placed;
     for (StagedDocument& output : document.outputs) {
         const Path copy = output.copy;
         if (batch.resumed && !platform::fileFacts(copy)) {
+            if (!filing::IsWritableFolder(m_kind.output)) return false;
             // It was in place before the crash, or, after a long time, somebody has tidied up.
             if (!batch.isOld || platform::fileFacts(text::path(output.target))) continue;
             document.fate = BatchDocument::Rejected;
@@ -100,7 +102,8 @@ bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
             placed.Add(text::path(output.target));
             continue;
         }
-        if (answer == EngineNotRunning && output.isPromised) return false;
+        if (output.isPromised && (answer == EngineNotRunning || !filing::IsWritableFolder(m_kind.output)))
+            return false;
         Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));
         placed.Remove();
         document.fate = BatchDocument::Rejected;
@@ -109,24 +112,32 @@ bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
     return true;
 }
 
-void CBatchEngine::FileSource(const Batch& batch, BatchDocument& document) {
-    if (document.fate == BatchDocument::Kept) return;
+// False when a rejected document has no room in the error folder.
+bool CBatchEngine::FileSource(const Batch& batch, BatchDocument& document) {
+    if (document.fate == BatchDocument::Kept) return true;
     if (document.fate == BatchDocument::Rejected) {
         const CTaskDescriptor task = TaskFor(document.file);
         const platform::SourceFile& source = task.document.getSource();
         const bool isFiled = !source && !platform::fileFacts(document.file);
-        if (!isFiled && !batch.isForeign(source)) filing::Reject(*GetCore(), task.document);
+        if (!isFiled && !batch.isForeign(source) && !filing::Reject(*GetCore(), task.document) &&
+            !HasErrorRoom(source.opened().size))
+            return false;
         // Only now: until here the document could still have been delivered.
         for (StagedDocument& output : document.outputs) output.isPromised = false;
         document.outputs.clear();
-        return;
+        return true;
     }
     const platform::SourceFile source = Open(document.file);
-    if (!source && batch.resumed) return;
+    if (!source && batch.resumed) return true;
     // What has taken its name meanwhile is another document.
     const bool isSame = source && source.opened().isSameContent(*document.facts);
     if (!isSame || !source.remove())
         logger.error(document.file.native(), " stays: ", isSame ? std::strerror(errno) : "it has changed");
+    return true;
+}
+
+bool CBatchEngine::HasErrorRoom(uint64_t size) const {
+    return filing::IsWritableFolder(m_kind.error) && filing::HasRoom(m_kind.error, size);
 }
 
 void CBatchEngine::FileIndex(const Batch& batch) {
@@ -189,6 +200,11 @@ void CBatchEngine::FinishInterrupted() {
         logger.error(m_record.native(), ": ", error.what());
         ::unlink(m_record.c_str());
     }
+    if (!batch) return;
+    const auto isToReject = [](const BatchDocument& document) {
+        return document.fate == BatchDocument::Rejected && platform::fileFacts(document.file);
+    };
+    if (std::ranges::any_of(batch->documents, isToReject) && !HasErrorRoom(SizeOf(*batch))) return;
     platform::SyncTogether together;
-    if (batch) FileBatch(*batch);
+    FileBatch(*batch);
 }

@@ -33,7 +33,7 @@ CBatchEngine::Outcome CBatchEngine::ProcessBatch(Batch& batch) {
     const bool accepted = ReviewBeforeSigning(batch) || !m_kind.rejectsBatch;
     const Outcome outcome = accepted ? SignBatch(batch) : RejectBatch(batch);
     const bool failed = accepted && outcome == Rejected;
-    if (m_kind.stopsAfterBatch && !failed) {
+    if (m_kind.stopsAfterBatch && !failed && outcome != RolledBack) {
         GetCore()->LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionLimitReached));
         GetCore()->Stop();
     }
@@ -118,8 +118,11 @@ CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
             turn = SignDocument(batch, document);
         }
         if (turn == Turn::Later) continue;
-        // The session has ended, which is no fault of the document.
-        if (turn == Turn::Failed && GetState() == EngineStopped) return RollbackBatch(batch, at);
+        // The session has ended, or no document can be written: it is not to blame.
+        if (turn == Turn::Failed &&
+            (GetState() == EngineStopped || !HasFolders(false) ||
+             !filing::HasRoom(m_kind.output, document.facts ? document.facts->size : 0)))
+            return RollbackBatch(batch, at);
         if (turn != Turn::Done && m_kind.rejectsBatch) {
             Log(event::Error, m_kind.module, document.file, CMsg::Text(msg::BatchFailed));
             return RejectBatch(batch);

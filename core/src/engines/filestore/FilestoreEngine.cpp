@@ -143,9 +143,7 @@ int FilestoreEngine::Cleanup() {
 }
 
 bool FilestoreEngine::HasFolders() {
-    const unsigned missing = !IsWritableFolder(m_input)    ? msg::NoInputFolder
-                             : !IsWritableFolder(m_output) ? msg::NoOutputFolder
-                                                           : 0;
+    const unsigned missing = IsWritableFolder(m_input) ? OutputProblem(0) : msg::NoInputFolder;
     if (missing && missing != m_missingFolder)
         GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(missing));
     m_missingFolder = missing;
@@ -155,6 +153,12 @@ bool FilestoreEngine::HasFolders() {
         return !std::filesystem::exists(std::filesystem::symlink_status(entry, error));
     });
     return !missing;
+}
+
+unsigned FilestoreEngine::OutputProblem(uint64_t size) const {
+    return !IsWritableFolder(m_output)        ? msg::NoOutputFolder
+           : !filing::HasRoom(m_output, size) ? msg::DiskFull
+                                              : 0;
 }
 
 bool FilestoreEngine::IsWaiting(const Path& file) {

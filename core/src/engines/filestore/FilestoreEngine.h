@@ -45,7 +45,7 @@ public:
     wxString GetEngineName() override;
 
     // For the worker.
-    bool HasFolders();                           // the operator is told once when one has gone
+    bool HasFolders();                           // the operator is told once when one has gone or is full
     bool IsWaiting(const platform::Path& file);  // it stayed, and nothing has changed since
     void Refuse(const platform::Path& entry);    // what isn't a regular file; the operator is told once
     FilestoreBatch StartBatch(int documents);
@@ -64,6 +64,9 @@ private:
 
     bool CheckFolders();
     void LetWait(const platform::Path& file, bool busy);
+    // Why no signed document of this size can be written, as a message; 0 when it can.
+    unsigned OutputProblem(uint64_t size) const;
+    bool WaitsForOutput(const platform::Path& file, uint64_t size);  // until that is solved
     bool Review(const wxString& document, const FilestoreBatch& batch);
     CTaskDescriptor NewTask(const platform::Path& file) const;
     FilestoreBatch::Document SignTask(CTaskDescriptor task);

@@ -1,6 +1,8 @@
 // A document's way from the input folder to its signed copy.
+#include <cerrno>
 #include <cstring>
 
+#include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
@@ -10,6 +12,7 @@
 #include "core/src/util/Sampling.h"
 #include "platform/Log.h"
 
+namespace text = cordelapi::text;
 using platform::Path;
 
 namespace {
@@ -65,11 +68,19 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
     CTaskDescriptor task = NewTask(file);
     const wxString document = task.document.getSourcefile();
     const platform::SourceFile& source = task.document.getSource();
+    if (!source && errno == ENOENT) {  // taken back, or the whole folder is away
+        ++batch.skipped;
+        return;
+    }
     const bool allowed = source && source.isRemovable();
     if (!allowed || m_busy.isBusy(source)) {
         if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
         GetCore()->LogEvent(event::Info, event::Signature, document, CMsg::Text(msg::DocumentLocked));
         LetWait(file, allowed);
+        ++batch.skipped;
+        return;
+    }
+    if (WaitsForOutput(file, source.opened().size)) {  // signing would be in vain
         ++batch.skipped;
         return;
     }
@@ -99,13 +110,19 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         FileDocuments(batch);
 }
 
+bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size) {
+    if (!OutputProblem(size)) return false;
+    if (OutputProblem(0)) return true;  // for all of them, which the next scan tells
+    GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
+                        CMsg::Text(msg::DiskFull));
+    LetWait(file, false);
+    return true;
+}
+
 FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
     const Path arrived = task.document.getSourcePath();
     const wxString name = task.document.getSourcefile();
-    const auto hasRoom = [this, size = task.document.getSource().opened().size] {
-        return filing::HasRoom(m_output, size);
-    };
-    const bool hadRoom = hasRoom();
+    const uint64_t size = task.document.getSource().opened().size;
     SignResultDescriptor result;
     try {
         if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
@@ -127,11 +144,7 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
         result.signedFile.clear();
         result.result = Failed;
     }
-    // Then no document is to blame. There may be room again by now.
-    if (result.result == Failed && !(hadRoom && hasRoom())) {
-        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(msg::DiskFull));
-        LetWait(arrived, false);
-        result.result = LeftInPlace;
-    }
+    if (result.result == Failed && WaitsForOutput(arrived, size))
+        result.result = LeftInPlace;  // it is not to blame
     return {std::move(task), arrived, result.signedFile, result.result};
 }
