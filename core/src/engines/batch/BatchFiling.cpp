@@ -75,8 +75,13 @@ bool CBatchEngine::MoveFiles(Batch& batch) {
         logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
         return false;
     }
+    // What lies in a folder that is away looks as if it had been filed before.
+    const auto isHere = [this] {
+        return filing::IsWritableFolder(m_kind.input) && filing::IsWritableFolder(m_kind.indexInput);
+    };
     for (BatchDocument& document : batch.documents)
-        if (!FileSource(batch, document) && recorded) return false;
+        if (!(isHere() && FileSource(batch, document)) && recorded) return false;
+    if (!isHere() && recorded) return false;
     FileIndex(batch);
     ::unlink(m_record.c_str());
     return true;
