@@ -1,7 +1,6 @@
 #include "platform/Pkcs12.h"
 
 #include <openssl/pkcs12.h>
-#include <openssl/provider.h>
 
 #include "platform/PrivateKey.h"
 
@@ -10,13 +9,6 @@ namespace platform {
 namespace {
 
 using File = ssl::Owned<PKCS12, PKCS12_free>;
-
-// Old files are encrypted with RC2, which OpenSSL keeps apart. Loading that alone would unload the rest.
-void allowOldCiphers() {
-    static const bool loaded =
-        OSSL_PROVIDER_load(nullptr, "default") && OSSL_PROVIDER_load(nullptr, "legacy");
-    (void)loaded;
-}
 
 }
 

@@ -1,6 +1,7 @@
 #include "platform/PrivateKey.h"
 
 #include <openssl/pem.h>
+#include <openssl/provider.h>
 #include <openssl/rsa.h>
 
 #include "platform/Prompt.h"
@@ -51,6 +52,7 @@ std::optional<Bytes> FileKey::sign(Pad pad, HashAlg alg, ByteView digest) const 
 
 // What OpenSSL calls when a key turns out to be encrypted.
 int givePin(char* room, int size, int, void* label) {
+    allowOldCiphers();
     std::optional<std::string> pin = askSecret(*static_cast<const std::string*>(label));
     int length = pin && pin->size() <= static_cast<size_t>(size) ? static_cast<int>(pin->size()) : -1;
     if (length >= 0) pin->copy(room, pin->size());
@@ -58,6 +60,13 @@ int givePin(char* room, int size, int, void* label) {
     return length;
 }
 
+}
+
+// Old files are encrypted with RC2 or DES, which OpenSSL keeps apart. Loading that alone would unload the rest.
+void allowOldCiphers() {
+    static const bool loaded =
+        OSSL_PROVIDER_load(nullptr, "default") && OSSL_PROVIDER_load(nullptr, "legacy");
+    (void)loaded;
 }
 
 std::shared_ptr<PrivateKey> unlockKey(ByteView pem, const X509* cert, std::string label) {

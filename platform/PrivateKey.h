@@ -12,6 +12,8 @@ std::shared_ptr<PrivateKey> unlockKey(ByteView pem, const X509* cert, std::strin
 
 std::shared_ptr<PrivateKey> softwareKey(ssl::Key key);
 
+void allowOldCiphers();  // before an encrypted key is opened
+
 // OpenSSL's view of such a key, which lives as long as the key itself.
 std::shared_ptr<EVP_PKEY> rawKey(const std::shared_ptr<PrivateKey>&);
 

@@ -41,17 +41,30 @@ std::unique_ptr<CCertRaw> takeX509(X509Handle handle, CCertRaw::Source source) {
     return certificate;
 }
 
-// What is wrong with a certificate or its hash algorithm shows before its PIN is needed.
-bool isRefused(CSignSession& session, const CCertRaw& certificate, bool ssl, int hashAlgorithm) {
+// What is wrong with a certificate or with its hash algorithm shows before anybody is asked for a PIN.
+int faultOf(const CCertRaw& certificate, bool ssl, int hashAlgorithm) {
     using CordelCrypto::CSignMessage;
     platform::Signer signer{{certificate.der().begin(), certificate.der().end()}};
     if (!ssl) signer = CordelCrypto::CCertHandler::GetSigner(certificate.getCryptoApiID(), false);
-    size_t length = 0;
-    int error = CSignMessage::SignBlobForLength({}, signer, {.hashAlgorithm = hashAlgorithm}, length);
     // Another one may lie in its file since it was selected.
-    if (!std::ranges::equal(signer.certificate, certificate.der())) error = CSignMessage::noCertificate;
-    if (error) session.openSession(&certificate, nullptr, false, {}, error);
-    return error != 0;
+    if (!std::ranges::equal(signer.certificate, certificate.der())) return CSignMessage::noCertificate;
+    size_t length = 0;
+    return CSignMessage::SignBlobForLength({}, signer, {.hashAlgorithm = hashAlgorithm}, length);
+}
+
+// `open` gives the handle of the key, or the reason why there is none.
+template <class Open>
+std::unique_ptr<CSignSession> openSession(const CSignatureProvider& provider, const CCertRaw* certificate,
+                                          Open open) {
+    const std::lock_guard lock(signingLock());
+    const platform::LogScope scope(logger, "OpenSignSession");
+    auto session = std::make_unique<CSignSession>();
+    if (!certificate) return session;
+    int error = faultOf(*certificate, provider.getSSLActive(), provider.getSignHashAlgo());
+    const SignSessionHandle handle = error ? nullptr : open(error);
+    session->openSession(certificate, handle, provider.IsAddCertChainToSignature(), provider.getCApath(),
+                         error);
+    return session;
 }
 
 }
@@ -202,53 +215,38 @@ int CSignatureProvider::CountSSLCertStoreCerts(bool addStores, bool systemStore,
 
 std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSession(const CCertRaw* certificate,
                                                                   const wxString& pacePIN) {
-    const std::lock_guard lock(signingLock());
-    const platform::LogScope scope(logger, "OpenSignSession");
-    auto session = std::make_unique<CSignSession>();
-    if (!certificate || isRefused(*session, *certificate, m_sslActive, getSignHashAlgo())) return session;
-    SignSessionHandle handle = nullptr;
-    int error = 0;
-    if (!m_sslActive) {
-        handle =
-            callOr(handle, api().OpenSignSessionWithPINEx, certificate->getCryptoApiID(), getSignHashAlgo());
-    } else {
+    return openSession(*this, certificate, [&](int& error) {
+        const SignSessionHandle none = nullptr;
+        if (!m_sslActive)
+            return callOr(none, api().OpenSignSessionWithPINEx, certificate->getCryptoApiID(),
+                          getSignHashAlgo());
         error = noSession;
-        const bool file = certificate->getSSLReaderID() == -1;
-        const std::string id = file ? std::string() : text::latin1(certificate->getSSLCertID());
-        const std::string p12File = file ? text::path(getSoftcertP12File()) : std::string();
-        const std::string p12Password = file ? text::utf8(getSoftcertPassword()) : std::string();
-        const std::string pace = file ? std::string() : text::latin1(pacePIN);
-        handle =
-            callOr(handle, apiSSL().OpenSignSessionWithPINSSL, certificate->getSSLReaderID(),
-                   file ? -1 : certificate->getSSLSlotID(), id.c_str(), file ? p12File.c_str() : nullptr,
-                   file ? p12Password.c_str() : nullptr, nullptr, orNull(pace), getSignHashAlgo(), &error);
-    }
-    session->openSession(certificate, handle, IsAddCertChainToSignature(), getCApath(), error);
-    return session;
+        const auto open = apiSSL().OpenSignSessionWithPINSSL;
+        const int reader = certificate->getSSLReaderID();
+        if (reader == -1)
+            return callOr(none, open, -1, -1, "", text::path(getSoftcertP12File()).c_str(),
+                          text::utf8(getSoftcertPassword()).c_str(), nullptr, nullptr, getSignHashAlgo(),
+                          &error);
+        return callOr(none, open, reader, certificate->getSSLSlotID(),
+                      text::latin1(certificate->getSSLCertID()).c_str(), nullptr, nullptr, nullptr,
+                      orNull(text::latin1(pacePIN)), getSignHashAlgo(), &error);
+    });
 }
 
 std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSessionSilent(const CCertRaw* certificate,
                                                                         const wxString& pin,
                                                                         const wxString& pacePIN) {
-    const std::lock_guard lock(signingLock());
-    const platform::LogScope scope(logger, "OpenSignSessionSilent");
-    auto session = std::make_unique<CSignSession>();
-    if (!certificate || isRefused(*session, *certificate, m_sslActive, getSignHashAlgo())) return session;
-    SignSessionHandle handle = nullptr;
-    int error = 0;
-    if (!m_sslActive) {
-        handle =
-            callOr(handle, api().OpenSignSessionEx, certificate->getCryptoApiID(), getSignHashAlgo(), false);
-    } else {
+    return openSession(*this, certificate, [&](int& error) {
+        const SignSessionHandle none = nullptr;
+        if (!m_sslActive)
+            return callOr(none, api().OpenSignSessionEx, certificate->getCryptoApiID(), getSignHashAlgo(),
+                          false);
         error = noSession;
-        const std::string pinText = text::latin1(pin);
-        const std::string pace = text::latin1(pacePIN);
-        handle = callOr(handle, apiSSL().OpenSignSessionSSL, certificate->getSSLReaderID(),
-                        certificate->getSSLSlotID(), text::latin1(certificate->getSSLCertID()).c_str(),
-                        nullptr, nullptr, orNull(pinText), orNull(pace), getSignHashAlgo(), &error);
-    }
-    session->openSession(certificate, handle, IsAddCertChainToSignature(), getCApath(), error);
-    return session;
+        return callOr(none, apiSSL().OpenSignSessionSSL, certificate->getSSLReaderID(),
+                      certificate->getSSLSlotID(), text::latin1(certificate->getSSLCertID()).c_str(), nullptr,
+                      nullptr, orNull(text::latin1(pin)), orNull(text::latin1(pacePIN)), getSignHashAlgo(),
+                      &error);
+    });
 }
 
 int CSignatureProvider::CloseSignSession(std::unique_ptr<CSignSession> session) {

@@ -232,21 +232,15 @@ bool CBaseEngine::ApplyTask(const CTaskDescriptor& task, CSignatureDescriptor& s
 std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source, const platform::Path& copy,
                                                           CSignatureDescriptor& settings, bool hashFromTask,
                                                           CSignatureStatus& status) {
-    // Here the session itself is at fault, so the server stops instead of refusing one document after
-    // another.
-    const auto endSession = [&](const wxString& message) {
-        m_core->LogEvent(event::Error, event::SignatureSession, message);
-        ++m_failed;
-        return Outcome{EngineNoSession, Failed, true};
-    };
     const int refused = status.getErrorCode();
     if (refused == CardTakesOnlySha256 || refused == CardRefusesHash) {
-        const wxString message =
+        m_core->LogEvent(
+            event::Error, event::SignatureSession,
             refused == CardTakesOnlySha256
                 ? CMsg::Text(msg::CardTakesOnlySha256)
-                : CMsg::Format(msg::CardRefusesHash, hashAlgorithm(settings.getSignatureHashAlgo()).name);
-        if (!hashFromTask) return endSession(message);
-        m_core->LogEvent(event::Error, event::SignatureSession, message);
+                : CMsg::Format(msg::CardRefusesHash, hashAlgorithm(settings.getSignatureHashAlgo()).name));
+        // All documents would fare like this one, and none is to blame.
+        if (!hashFromTask) return Outcome{EngineNoSession, LeftInPlace, true};
     }
     if (refused == ConnectionLost && WantsPinAgain()) {  // nobody has told it, so trying again is no use
         m_core->LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::CardSignsOnce));
