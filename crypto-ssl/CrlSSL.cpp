@@ -32,13 +32,13 @@ void CCrlSSL::setTimeout(std::chrono::milliseconds timeout) {
 }
 
 std::optional<Bytes> CCrlSSL::sslGetCrl(ByteView certificate, const std::filesystem::path& folder) {
+    const auto issuer = CCertInfo::sslGetNextChainCert(certificate, folder);
+    if (!issuer) return {};
     TrustStore store;
     store.addFolder(folder);
-    const auto issuer = store.issuerOf(certificate);
     for (Bytes& der : store.listsFor(certificate)) {
         const auto list = platform::RevocationList::read(der);
-        if (list && list->hasBegun() && !list->isDelta() && (!issuer || list->isSignedBy(*issuer)))
-            return std::move(der);
+        if (list && list->isWholeListOf(*issuer)) return std::move(der);
     }
     return {};
 }

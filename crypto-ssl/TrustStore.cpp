@@ -75,9 +75,7 @@ std::vector<Bytes> TrustStore::named(ByteView subject) const {
 }
 
 std::optional<Bytes> TrustStore::issuerOf(ByteView certificate, FileTime when) const {
-    const auto facts = platform::certFacts(certificate);
-    if (!facts) return {};
-    auto found = platform::chooseIssuer(certificate, when, named(facts->issuer));
+    auto found = platform::chooseIssuer(certificate, when, [&](ByteView name) { return named(name); });
     return found ? std::optional(std::move(found->cert)) : std::nullopt;
 }
 

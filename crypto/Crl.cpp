@@ -138,8 +138,7 @@ int CCrl::GetCrl(ByteView authority, Bytes& crl) {
     std::optional<platform::FileTime> newest;
     const auto take = [&](ByteView der) {
         const auto list = RevocationList::read(der);
-        if (!list || !list->hasBegun() || list->isDelta() || (newest && list->thisUpdate() <= *newest) ||
-            !list->isSignedBy(authority))
+        if (!list || (newest && list->thisUpdate() <= *newest) || !list->isWholeListOf(authority))
             return false;
         newest = list->thisUpdate();
         crl.assign(der.begin(), der.end());

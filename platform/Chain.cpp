@@ -46,11 +46,16 @@ unsigned revocation(ByteView cert, FileTime when, const std::vector<Bytes>& give
 
 }
 
-std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, std::vector<Bytes> candidates) {
+std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, const Authorities& authorities) {
     const std::shared_ptr<X509> cert = ssl::cert(der);
     if (!cert || isSelfSigned(cert.get())) return {};
+    const auto issuersOf = [&](const X509* each) {
+        return authorities(ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(each)));
+    };
     std::optional<FoundIssuer> best;
-    std::array<bool, 4> bestReasons{};
+    std::array<bool, 6> bestReasons{};
+    std::vector<Bytes> candidates = issuersOf(cert.get());
+    const bool isOnlyOne = candidates.size() == 1;
     for (Bytes& candidate : candidates) {
         const std::shared_ptr<X509> issuer = ssl::cert(candidate);
         // A signer who is trusted is no authority for others.
@@ -59,8 +64,11 @@ std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, std::vector
         // By its key, or by its own issuer and number, where the certificate says that.
         const bool isNamed = X509_check_issued(issuer.get(), cert.get()) == X509_V_OK;
         if (!hasSigned && !isNamed) continue;
-        const std::array reasons = {hasSigned, isNamed, isValidAt(issuer.get(), when),
-                                    isSelfSigned(issuer.get())};
+        const bool mayIssue = !X509_check_ca(cert.get()) || X509_get_pathlen(issuer.get()) != 0;
+        const bool isRoot = isSelfSigned(issuer.get());
+        const bool leadsOn = isOnlyOne || isRoot || !issuersOf(issuer.get()).empty();
+        const std::array reasons = {hasSigned, isNamed, mayIssue, leadsOn, isValidAt(issuer.get(), when),
+                                    isRoot};
         if (best && reasons <= bestReasons) continue;
         best = {std::move(candidate), hasSigned};
         bestReasons = reasons;
@@ -68,18 +76,18 @@ std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, std::vector
     return best;
 }
 
-std::optional<FoundIssuer> findIssuer(ByteView der, FileTime when, std::initializer_list<const char*> stores,
+std::optional<FoundIssuer> findIssuer(ByteView cert, FileTime when, std::initializer_list<const char*> stores,
                                       const std::vector<Bytes>& except) {
-    const std::shared_ptr<X509> cert = ssl::cert(der);
-    if (!cert) return {};
-    const Bytes name = ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(cert.get()));
-    std::vector<Bytes> candidates;
-    for (const std::string_view store : stores)
-        for (Bytes& each : certificatesNamed(name, {store.data()}))
-            if (const auto read = ssl::cert(each);
-                read && (store == "ROOT" || !isSelfSigned(read.get())) && !std::ranges::count(except, each))
-                candidates.push_back(std::move(each));
-    return chooseIssuer(der, when, std::move(candidates));
+    return chooseIssuer(cert, when, [&](ByteView name) {
+        std::vector<Bytes> found;
+        for (const char* store : stores)
+            for (Bytes& each : certificatesNamed(name, {store}))
+                if (const auto read = ssl::cert(each);
+                    read && (std::string_view(store) == "ROOT" || !isSelfSigned(read.get())) &&
+                    !std::ranges::count(except, each))
+                    found.push_back(std::move(each));
+        return found;
+    });
 }
 
 namespace {

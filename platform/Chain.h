@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/Bytes.h"
+#include "platform/RevocationList.h"
 #include "platform/Time.h"
 
 namespace platform {
@@ -15,10 +16,10 @@ struct FoundIssuer {
     bool hasSigned = false;  // its key verifies the certificate's signature
 };
 
-// Of all authorities with the right name, the one whose key fits, that the certificate names if it names one,
-// and that is valid at this time: after a renewal there are two. If others certify it as well, its own root
-// comes first. Nothing for a self-signed certificate.
-std::optional<FoundIssuer> chooseIssuer(ByteView cert, FileTime when, std::vector<Bytes> candidates);
+// An authority can have several certificates: it was renewed, or others certify it as well. The one is taken
+// whose key fits, that the certificate names if it names one, that may issue it, whose own issuer is known,
+// and that is valid at this time; of several such a root. Nothing for a self-signed certificate.
+std::optional<FoundIssuer> chooseIssuer(ByteView cert, FileTime when, const Authorities& authorities);
 
 // The same from the stores. A self-signed one counts only in "ROOT", since anybody can make one. Certificates
 // in `except` don't count, so that a walk through authorities that certify each other ends.

@@ -10,6 +10,9 @@
 
 namespace platform {
 
+// Where to look for the certificates of an authority.
+using Authorities = std::function<std::vector<Bytes>(ByteView name)>;
+
 class RevocationList {
 public:
     // Nothing for what is no list, or not a whole one. The bytes must outlive it.
@@ -21,11 +24,11 @@ public:
     // What a server still hands out after its time clears nobody who signed later; who is on it stays
     // revoked.
     bool clearsAt(FileTime when) const { return !nextUpdate_ || when <= *nextUpdate_; }
-    // Authorities may write lists ahead, which don't know yet who will be revoked.
-    bool hasBegun() const;
-    // Whether it only holds what has changed since another one.
-    bool isDelta() const { return !extension(deltaMark).empty(); }
     bool isSignedBy(ByteView authority) const;
+    // Whether this authority's list can be this one: it is in force, and holds not only what has changed.
+    bool isWholeListOf(ByteView authority) const {
+        return hasBegun() && extension(deltaMark).empty() && isSignedBy(authority);
+    }
     // Whether it is for some certificates of its authority only, or for some distribution points.
     bool isPartial() const { return !extension(issuingPoint).empty(); }
 
@@ -49,6 +52,8 @@ private:
 
     RevocationList() = default;
     ByteView extension(uint8_t number) const;
+    // Authorities may write lists ahead, which don't know yet who will be revoked.
+    bool hasBegun() const;
     bool covers(ByteView cert) const;
 
     ByteView body_, algorithm_, signature_;  // whole elements
@@ -60,7 +65,6 @@ private:
 // Looks one certificate up in several lists. The newest one that is for it decides.
 class RevocationSearch {
 public:
-    using Authorities = std::function<std::vector<Bytes>(ByteView name)>;
     RevocationSearch(ByteView cert, Authorities authorities)
         : cert_(cert), authorities_(std::move(authorities)) {}
 

@@ -210,15 +210,19 @@ TEST_F(Trust, RenewedAuthority) {
     }
 }
 
-// A root that was renewed, and certified by another one whose time is over.
+// A root that was renewed, and certified by another one whose time is over. The authority below it was also
+// certified by a root that isn't here.
 TEST_F(Trust, RootsWithSeveralCertificates) {
     issue("ended", "", -300, -100, "authority");
     issue("z-first", "", -280, 100, "authority", "several");
     certify("crossed", "z-first", "ended", -270, 100, "authority");
     issue("middle", "z-first", -250, 100, "authority");
     certify("a-second", "z-first", "", -200, 200, "authority");
+    issue("absent", "", -300, 100, "authority");
+    certify("astray", "middle", "absent", -240, 100, "authority");
     issue("below", "middle", -30, 9);
-    const std::string authorities = folder("several", {"ended", "z-first", "crossed", "middle", "a-second"});
+    const std::string authorities =
+        folder("several", {"ended", "z-first", "crossed", "middle", "a-second", "astray"});
     openssl({"rehash", authorities});
     for (const bool chainModel : {false, true})
         EXPECT_EQ(CVerifyMsg::CheckSignDetached(sign("below"), text("some text"),
