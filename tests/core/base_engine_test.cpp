@@ -233,6 +233,13 @@ TEST_F(BaseEngine, FailureLeavesOlderResultsAndTheSourceAlone) {
     EXPECT_EQ(Text("out/a.pdf"), "of yesterday");
     EXPECT_EQ(Text("in/a.pdf"), "%PDF-1.7 and no more");
 
+    // Somebody handed in "a.txt.p7s" as a document before.
+    lab::writeFile(m_home / "out/a.txt.p7s", platform::bytesOf("of somebody else"));
+    ASSERT_EQ(Sign("a.txt.p7s"), EngineSuccess);
+    EXPECT_NE(Sign("a.txt"), EngineSuccess);
+    EXPECT_EQ(m_result.result, Failed);
+    EXPECT_EQ(Text("out/a.txt.p7s"), "of somebody else");
+
     // Documents whose signatures don't hold are not handed out.
     m_modes->SetCheckSignature(true);
     ASSERT_EQ(Start(), EngineSuccess);

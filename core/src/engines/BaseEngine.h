@@ -159,6 +159,9 @@ private:
                      SignResultDescriptor& result, StagedDocument* staged);
     Outcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
                          SignResultDescriptor& result, StagedDocument& staged);
+    std::function<void()> SuccessReport(const wxString& source,
+                                        const cordelapi::core::CSignatureDescriptor& settings,
+                                        std::chrono::steady_clock::duration elapsed) const;
     Outcome PlaceDocument(StagedDocument& staged, SignResultDescriptor& result);
     void TidyDaily(const platform::Path& folder);
     std::optional<Outcome> TryAgain(const wxString& source, const platform::Path& copy,

@@ -141,9 +141,16 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     LogDocumentHash(source, content, settings);
     const bool hashFromTask = ApplyTask(task, settings);
 
-    const bool embedded = settings.isEmbeddedSignature() || settings.isTiffEmbeddedSignature();
     wxString target = document.getDestfile();
-    if (!embedded) target += "." + document.getSigfileExt(&settings);
+    if (!settings.isEmbeddedSignature() && !settings.isTiffEmbeddedSignature())
+        target += "." + document.getSigfileExt(&settings);
+    const bool isBeside = task.processingMode == SignedDetached || task.processingMode == TimestampedApart;
+    if (isBeside && filing::HasSignature(text::path(target))) {
+        logger.error(text::utf8(target), " is a document, which this signature would replace");
+        log(event::Error, CMsg::Text(msg::CopyNotPlaced));
+        ++m_failed;
+        return {EngineUnsupported, Failed};
+    }
     StagedDocument copy(source, target);
     TidyDaily(copy.copy.parent_path());
 
@@ -178,18 +185,24 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
         return {EngineFatal, LeftInPlace, true};  // the certificate is to blame
     }
 
+    copy.onPlaced = SuccessReport(source, settings, steady_clock::now() - started);
+    staged = std::move(copy);
+    return {EngineSuccess, task.processingMode == SignedDetached ? SignedWithFile : Signed};
+}
+
+std::function<void()> CBaseEngine::SuccessReport(const wxString& source, const CSignatureDescriptor& settings,
+                                                 steady_clock::duration elapsed) const {
+    const bool embedded = settings.isEmbeddedSignature() || settings.isTiffEmbeddedSignature();
     const unsigned done = !settings.isTimestampedSignature() ? msg::SignedIn
                           : embedded                         ? msg::SignedWithTimestampIn
                                                              : msg::TimestampedIn;
-    const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - started);
-    copy.onPlaced = [this, source, done, elapsed = int(elapsed.count()),
-                     validated = settings.isEmbeddedSignature() && m_provider->IsAddDSSInformationToPDF()] {
+    const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count();
+    const bool validated = settings.isEmbeddedSignature() && m_provider->IsAddDSSInformationToPDF();
+    return [this, source, done, milliseconds = int(milliseconds), validated] {
         if (validated)
             m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(msg::ProofAdded));
-        m_core->LogEvent(event::Success, event::Signature, source, CMsg::Format(done, elapsed));
+        m_core->LogEvent(event::Success, event::Signature, source, CMsg::Format(done, milliseconds));
     };
-    staged = std::move(copy);
-    return {EngineSuccess, task.processingMode == SignedDetached ? SignedWithFile : Signed};
 }
 
 void CBaseEngine::TidyDaily(const platform::Path& folder) {

@@ -120,6 +120,10 @@ bool filing::Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document)
     return copied;
 }
 
+bool filing::HasSignature(const platform::Path& file) {
+    return platform::fileFacts(file) && platform::fileFacts(file.native() + file.extension().native());
+}
+
 bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
                      int processingMode) {
     if (processingMode != SignedDetached && processingMode != TimestampedApart) return true;

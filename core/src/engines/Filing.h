@@ -27,6 +27,9 @@ bool CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offse
 // Copies the source to its backup file before it is signed.
 bool Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document);
 
+// Whether a signature file was handed in as a document, so that it has got one itself ("a.txt.p7s.p7s").
+bool HasSignature(const platform::Path& file);
+
 // After signing, when signedFile is there: copies the source to its destination file where the signature
 // stands beside it (processingMode says so). When that is not possible, the signature is gone again. The
 // source may be deleted as soon as the copy is safe: for many documents at once that costs hardly more than

@@ -63,6 +63,7 @@ private:
     };
 
     bool CheckFolders();
+    bool IsReady(const platform::Path& file, const platform::SourceFile& source);
     void LetWait(const platform::Path& file, bool busy);
     // Why no signed document of this size can be written, as a message; 0 when it can.
     unsigned OutputProblem(uint64_t size) const;

@@ -60,27 +60,23 @@ CTaskDescriptor FilestoreEngine::NewTask(const Path& file) const {
     return task;
 }
 
+// Whether it can be signed now; else it stays for a later scan.
+bool FilestoreEngine::IsReady(const Path& file, const platform::SourceFile& source) {
+    if (!source && errno == ENOENT) return false;  // taken back, or the whole folder is away
+    const bool allowed = source && source.isRemovable();
+    if (allowed && !m_busy.isBusy(source)) return !WaitsForOutput(file, source.opened().size);
+    if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
+    GetCore()->LogEvent(event::Info, event::Signature, text::fromPath(file.native()),
+                        CMsg::Text(msg::DocumentLocked));
+    LetWait(file, allowed);
+    return false;
+}
+
 void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
-    if (GetState() != EngineRunning) {
-        ++batch.skipped;
-        return;
-    }
     CTaskDescriptor task = NewTask(file);
     const wxString document = task.document.getSourcefile();
     const platform::SourceFile& source = task.document.getSource();
-    if (!source && errno == ENOENT) {  // taken back, or the whole folder is away
-        ++batch.skipped;
-        return;
-    }
-    const bool allowed = source && source.isRemovable();
-    if (!allowed || m_busy.isBusy(source)) {
-        if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
-        GetCore()->LogEvent(event::Info, event::Signature, document, CMsg::Text(msg::DocumentLocked));
-        LetWait(file, allowed);
-        ++batch.skipped;
-        return;
-    }
-    if (WaitsForOutput(file, source.opened().size)) {  // signing would be in vain
+    if (GetState() != EngineRunning || !IsReady(file, source)) {
         ++batch.skipped;
         return;
     }
