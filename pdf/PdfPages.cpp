@@ -39,12 +39,13 @@ std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
         const int objNum = open.back().objNum;
         open.pop_back();
         CPdfObj* node = get_pdf_obj_from_map(objNum);
+        const bool isNew = seen.insert(objNum).second;
         // A page may be listed twice, but a large one not thousands of times.
-        if (!node || !Spend(node->GetContentLen())) continue;
+        if (!node || !(isNew || Spend(node->GetContentLen()))) continue;
         if (node->ReadDictionaryEntry("/Kids")) {
-            if (seen.insert(objNum).second) openKids(*node);
+            if (isNew) openKids(*node);
         } else if (node->get_dictionary_type() == "/Page") {
-            result.push_back(node);  // a page may be listed twice
+            result.push_back(node);
         }
     }
     return result;

@@ -249,6 +249,16 @@ TEST_F(PdfSigning, ManyReferencesToOneLargeObject) {
     }
 }
 
+// The pages of large prints repeat long lists, which pack to next to nothing.
+TEST_F(PdfSigning, LargePagesThatPackWell) {
+    const std::string longPage =
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/X(" + std::string(20'000'000, 'x') + ")>>";
+    const std::string plain = folder.write("plain.pdf", samples::pdf({catalog, pages, longPage}));
+    const std::string packed = folder.file("packed.pdf");
+    ASSERT_EQ(lab::run({"qpdf", "--object-streams=generate", plain, packed}).code, 0);
+    EXPECT_EQ(CPdfSign().SignPDFFile(packed, invisible()), 0);
+}
+
 TEST_F(PdfSigning, CompressedMetadataAreWrittenPlainly) {
     const std::string data = flate::encode("<a/>");
     const std::string packed = samples::pdf({"<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R>>", pages, page,
