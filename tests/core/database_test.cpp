@@ -4,7 +4,6 @@
 
 #include "tests/lab/Postgres.h"
 
-// Drivers deliver whole numbers as many types, and SOCI throws when asked for another one.
 TEST(Database, ReadsWholeNumbersOfAllTypes) {
     const lab::Postgres postgres;
     database::Connection connection(postgres.dsn(), postgres.user, postgres.password);
@@ -14,7 +13,7 @@ TEST(Database, ReadsWholeNumbersOfAllTypes) {
         "SELECT CAST(1 AS smallint) AS a, -2 AS b, 5000000000 AS c, CAST(4 AS numeric) AS d, "
         "CAST(5 AS double precision) AS e, CAST('6' AS text) AS f, CAST(7 AS numeric(5, 0)) AS g, "
         "CAST(NULL AS int) AS h, true AS i",
-        {}, [&](const soci::row& row) {
+        {}, [&](const database::Row& row) {
             ++rows;
             for (size_t i = 0; i < std::size(expected); ++i)
                 EXPECT_EQ(database::Integer(row, std::string(1, char('a' + i)), -1), expected[i]) << i;

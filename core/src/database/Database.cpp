@@ -28,25 +28,13 @@ bool IsAway(const std::exception& error) {
     return state.starts_with("08") || state.starts_with("57P");
 }
 
-long long Integer(const soci::row& row, const std::string& column, long long missing) {
-    if (row.get_indicator(column) != soci::i_ok) return missing;
-    switch (row.get_properties(column).get_data_type()) {
-        case soci::dt_integer:
-            return row.get<int>(column);
-        case soci::dt_long_long:
-            return row.get<long long>(column);
-        case soci::dt_unsigned_long_long:
-            return static_cast<long long>(row.get<unsigned long long>(column));
-        case soci::dt_double:
-            return static_cast<long long>(row.get<double>(column));
-        default:
-            return std::strtoll(row.get<std::string>(column).c_str(), nullptr, 10);
-    }
+long long Integer(const Row& row, const std::string& column, long long missing) {
+    const auto& value = row.at(column);
+    return value ? std::strtoll(value->c_str(), nullptr, 10) : missing;
 }
 
-wxString Text(const soci::row& row, const std::string& column) {
-    return row.get_indicator(column) == soci::i_ok ? text::fromBytes(row.get<std::string>(column))
-                                                   : wxString();
+wxString Text(const Row& row, const std::string& column) {
+    return text::fromBytes(row.at(column).value_or(""));
 }
 
 namespace {
@@ -77,6 +65,39 @@ void Prepare(soci::statement& statement, const std::string& text, const std::vec
     statement.alloc();
     statement.prepare(text);
     statement.define_and_bind();
+}
+
+void Check(SQLRETURN answer, SQLHSTMT statement) {
+    if (!SQL_SUCCEEDED(answer)) throw soci::odbc_soci_error(SQL_HANDLE_STMT, statement, "reading a result");
+}
+
+std::vector<std::string> ColumnsOf(SQLHSTMT statement) {
+    SQLSMALLINT count = 0;
+    Check(::SQLNumResultCols(statement, &count), statement);
+    std::vector<std::string> names;
+    for (SQLSMALLINT column = 1; column <= count; ++column) {
+        SQLCHAR name[128];
+        Check(::SQLDescribeColA(statement, SQLUSMALLINT(column), name, sizeof name, nullptr, nullptr, nullptr,
+                                nullptr, nullptr),
+              statement);
+        names.emplace_back(reinterpret_cast<const char*>(name));
+    }
+    return names;
+}
+
+std::optional<std::string> Read(SQLHSTMT statement, size_t column) {
+    std::string value;
+    for (;;) {
+        char part[4096];
+        SQLLEN length = 0;
+        const SQLRETURN answer =
+            ::SQLGetData(statement, SQLUSMALLINT(column), SQL_C_CHAR, part, sizeof part, &length);
+        if (answer == SQL_NO_DATA) return value;
+        Check(answer, statement);
+        if (length == SQL_NULL_DATA) return {};
+        value += part;
+        if (answer == SQL_SUCCESS) return value;
+    }
 }
 
 }
@@ -134,14 +155,21 @@ void Connection::Together(const std::function<void()>& work) {
     });
 }
 
+// SOCI would make room for 100 MB in each column of the type `text`.
 void Connection::Query(const std::string& text, const std::vector<Value>& values,
-                       const std::function<void(const soci::row&)>& onRow) {
+                       const std::function<void(const Row&)>& onRow) {
     Use([&] {
-        soci::row row;
         soci::statement statement(*m_session);
-        statement.exchange(soci::into(row));
         Prepare(statement, text, values);
-        for (bool found = statement.execute(true); found; found = statement.fetch()) onRow(row);
+        statement.execute();
+        const SQLHSTMT result = static_cast<soci::odbc_statement_backend*>(statement.get_backend())->hstmt_;
+        const std::vector<std::string> columns = ColumnsOf(result);
+        Row row;
+        for (SQLRETURN answer; (answer = ::SQLFetch(result)) != SQL_NO_DATA;) {
+            Check(answer, result);
+            for (size_t i = 0; i < columns.size(); ++i) row[columns[i]] = Read(result, i + 1);
+            onRow(row);
+        }
     });
 }
 

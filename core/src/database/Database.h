@@ -24,9 +24,11 @@ std::string ErrorText(const std::exception& error);
 // Whether the database can't be reached now, as while it is maintained. A wrong password looks the same.
 bool IsAway(const std::exception& error);
 
-// Columns of a row, by whatever type the driver delivers them; NULL gives `missing` or an empty text.
-long long Integer(const soci::row& row, const std::string& column, long long missing = 0);
-wxString Text(const soci::row& row, const std::string& column);
+// What a query found, by the names of its columns; nothing for NULL. Drivers write numbers as text, too.
+using Row = std::map<std::string, std::optional<std::string>>;
+// NULL gives `missing` or an empty text.
+long long Integer(const Row& row, const std::string& column, long long missing = 0);
+wxString Text(const Row& row, const std::string& column);
 
 using Value = std::variant<long long, std::string>;
 
@@ -41,7 +43,7 @@ public:
     // Binds the values to the parameters in their order. Tells how many rows were changed.
     long long Execute(const std::string& statement, const std::vector<Value>& values = {});
     void Query(const std::string& statement, const std::vector<Value>& values,
-               const std::function<void(const soci::row&)>& onRow);
+               const std::function<void(const Row&)>& onRow);
     // All that `work` does to the database, or nothing when it throws.
     void Together(const std::function<void()>& work);
 

@@ -60,22 +60,22 @@ int CQmProEngine::Initialize(QuillmarkCore* core) {
 
 bool CQmProEngine::RetrieveSiteId() {
     return Retrieve("SELECT name FROM sites WHERE id = :id", m_settings->GetSiteId(),
-                    [](const soci::row& row) { return CMsg::Format(msg::SiteFound, Text(row, "name")); });
+                    [](const database::Row& row) { return CMsg::Format(msg::SiteFound, Text(row, "name")); });
 }
 
 bool CQmProEngine::RetrieveNodeId() {
     return Retrieve("SELECT name, comment FROM engines WHERE id = :id", m_settings->GetNodeId(),
-                    [](const soci::row& row) {
+                    [](const database::Row& row) {
                         return CMsg::Format(msg::NodeRegistered, Text(row, "name"), Text(row, "comment"));
                     });
 }
 
 // Whether there is such a row, and it has a name.
-bool CQmProEngine::Retrieve(const char* statement, int id, wxString (*announce)(const soci::row&)) {
+bool CQmProEngine::Retrieve(const char* statement, int id, wxString (*announce)(const database::Row&)) {
     wxString announcement;
     try {
-        m_database->Query(statement, {id}, [&](const soci::row& row) {
-            if (row.get_indicator("name") != soci::i_null) announcement = announce(row);
+        m_database->Query(statement, {id}, [&](const database::Row& row) {
+            if (row.at("name")) announcement = announce(row);
         });
     } catch (const std::exception& error) {
         logger.error("got ", StartFailure(error));
@@ -88,7 +88,7 @@ bool CQmProEngine::Retrieve(const char* statement, int id, wxString (*announce)(
 // Their names are only told to people.
 void CQmProEngine::InitQueueList() {
     try {
-        m_database->Query("SELECT id, name, comment FROM queues", {}, [this](const soci::row& row) {
+        m_database->Query("SELECT id, name, comment FROM queues", {}, [this](const database::Row& row) {
             m_queues.emplace(Integer(row, "id"), Text(row, "name") + "(" + Text(row, "comment") + ")");
         });
         Log(event::Success, event::BaseApplication, CMsg::Text(msg::NodeFoldersFound));
@@ -159,7 +159,7 @@ std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
     try {
         m_database->Query(
             "SELECT id, queueid, filename FROM tasks WHERE engineid = :engine AND statusid = :status",
-            {m_settings->GetNodeId(), Waiting}, [&](const soci::row& row) {
+            {m_settings->GetNodeId(), Waiting}, [&](const database::Row& row) {
                 tasks.push_back({Integer(row, "id"), Integer(row, "queueid"),
                                  platform::withSlashes(text::path(Text(row, "filename")))});
             });

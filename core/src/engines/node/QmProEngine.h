@@ -35,7 +35,7 @@ private:
 
     bool RetrieveSiteId();
     bool RetrieveNodeId();
-    bool Retrieve(const char* statement, int id, wxString (*announce)(const soci::row&));
+    bool Retrieve(const char* statement, int id, wxString (*announce)(const database::Row&));
     void InitQueueList();
     wxString GetQueueName(long long queue) const;
     std::vector<Task> SelectTasks();

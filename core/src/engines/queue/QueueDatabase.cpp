@@ -27,7 +27,7 @@ wxString WithoutQuotes(wxString message) {
     return message.Trim().Left(longestMessage);
 }
 
-CRemoteSignTaskDescriptor RemotePartOf(const soci::row& row) {
+CRemoteSignTaskDescriptor RemotePartOf(const database::Row& row) {
     CRemoteSignTaskDescriptor remote;
     remote.login = Text(row, "remotesignlogin");
     remote.email = Text(row, "remotesignemail");
@@ -71,14 +71,14 @@ QueueDatabase::QueueDatabase(const CSOAPNodeDescriptor& settings, bool remote)
 
 int QueueDatabase::ReadVersion() {
     m_connection.Query("SELECT dbversion FROM dbinfo", {},
-                       [this](const soci::row& row) { m_version = int(Integer(row, "dbversion")); });
+                       [this](const database::Row& row) { m_version = int(Integer(row, "dbversion")); });
     return m_version;
 }
 
 std::optional<int> QueueDatabase::FindEngine(const wxString& name) {
     std::optional<int> found;
     m_connection.Query("SELECT id FROM engines WHERE lower(name) = lower(:name)", {Bytes(name)},
-                       [&](const soci::row& row) {
+                       [&](const database::Row& row) {
                            if (!found) found = int(Integer(row, "id"));
                        });
     return found;
@@ -102,11 +102,9 @@ QueueDatabase::Engine QueueDatabase::UseEngine(int id) {
     m_engine = id;
     Engine engine;
     m_connection.Query("SELECT name, spooldir, signcertfile FROM engines WHERE id = :id", {m_engine},
-                       [&](const soci::row& row) {
+                       [&](const database::Row& row) {
                            const auto text = [&](const char* column) {
-                               return row.get_indicator(column) == soci::i_null
-                                          ? std::nullopt
-                                          : std::optional(Text(row, column));
+                               return row.at(column) ? std::optional(Text(row, column)) : std::nullopt;
                            };
                            engine = {text("name"), text("spooldir"), Text(row, "signcertfile")};
                        });
@@ -166,7 +164,7 @@ std::vector<QueueTask> QueueDatabase::Select(const std::string& order, int statu
     statement += " FROM tasks WHERE engineid = :engine AND statusid = :status ORDER BY id" + order;
 
     std::vector<QueueTask> tasks;
-    m_connection.Query(statement, {m_engine, status}, [&](const soci::row& row) {
+    m_connection.Query(statement, {m_engine, status}, [&](const database::Row& row) {
         QueueTask& task = tasks.emplace_back();
         task.id = Integer(row, "id", -1);
         task.status = int(Integer(row, "statusid", -1));
@@ -191,7 +189,7 @@ std::vector<QueueTask> QueueDatabase::Select(const std::string& order, int statu
 
 bool QueueDatabase::IsUnfinished(long long task) {
     bool unfinished = false;
-    m_connection.Query("SELECT statusid FROM tasks WHERE id = :id", {task}, [&](const soci::row& row) {
+    m_connection.Query("SELECT statusid FROM tasks WHERE id = :id", {task}, [&](const database::Row& row) {
         const long long status = Integer(row, "statusid");
         unfinished = status != QueueTask::Processed && status != QueueTask::Failed &&
                      status != QueueTask::BatchProcessed && status != QueueTask::BatchFailed;
