@@ -176,7 +176,7 @@ int Run(const Options& options, const sigset_t& ending) {
                           ? "; an operator can start signing at the remote console\n"
                           : "\n");
     // Without a console nobody can start it again, so a server that has stopped signing says so by ending.
-    // Only while its database or a folder is away it starts again by itself.
+    // Only while its database, a folder or the signing service is away it starts again by itself.
     const timespec second{1, 0};
     for (int pause = shortestPause, waited = 0;;) {
         const int status = core.GetStatus();
@@ -192,7 +192,7 @@ int Run(const Options& options, const sigset_t& ending) {
         } else if (++waited >= pause) {
             pause = std::min(2 * pause, longestPause);
             waited = 0;
-            core.Start(true);
+            core.TryAgain();
         }
     }
     std::cerr << "QMService: not signing; the events above say why\n";

@@ -119,6 +119,27 @@ protected:
 
 }
 
+// At the start of the server. A wrong password doesn't mend itself.
+TEST_F(RemoteSign, AutoStartWaitsForAServiceThatIsAway) {
+    auto& config = Settings(*m_core);
+    auto& service = *config.GetRemoteSignDescriptor();
+    config.SetOperationMode(Quillmark::Configuration::CConfiguration::NETWORK);
+    config.GetNetworkConnectorEngineProperties()->SetInputdir(Path("spool"));
+    config.GetNetworkConnectorEngineProperties()->SetBackupDocuments(false);
+    config.SetAutostartCertificate("C1");
+    m_core->SetRemoteSignCertInfo(nullptr);
+    service.SetPortA(lab::freePort());
+    m_core->TryAgain();
+    EXPECT_TRUE(m_core->IsWaiting());
+    service.SetPortA(m_gateway.port());
+    service.SetPassword("wrong");
+    m_core->TryAgain();
+    EXPECT_FALSE(m_core->IsWaiting());
+    service.SetPassword("secret");
+    m_core->TryAgain();
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
+}
+
 TEST_F(RemoteSign, SignsAtOnceInBothDialects) {
     for (const int connector : {Remote::SIGNME, Remote::SWISSCOM}) {
         const std::string name = "Prüfung " + std::to_string(connector) + ".pdf";

@@ -75,6 +75,7 @@ public:
     // database: the host tries again.
     void SetWaiting(bool waiting) { m_waiting = waiting; }
     bool IsWaiting() const { return m_waiting; }
+    void TryAgain();
 
     wxString GetEngineName() const;
     int GetTotalProcessed() const;

@@ -222,6 +222,14 @@ void QuillmarkCore::DoAutostart() {
         AutostartLocal();
 }
 
+void QuillmarkCore::TryAgain() {
+    // A signing service that was away has not told of its certificates yet.
+    if (m_useRemoteSign && !GetRemoteSignCertInfo())
+        AutostartRemote();
+    else
+        Start(true);
+}
+
 void QuillmarkCore::AutostartLocal() {
     const auto config = GetConfig();
     const auto* modes = config->GetSignatureMode();
@@ -265,6 +273,7 @@ void QuillmarkCore::AutostartRemote() {
     const auto config = GetConfig();
     const auto* settings = config->GetRemoteSignDescriptor();
     m_timestampInstance = false;
+    m_waiting = false;
 
     // Services that know the signer from the task need neither account nor certificate.
     const bool noSelection = remotesign::IsSignerNamedByTask(*config) ||
@@ -279,6 +288,8 @@ void QuillmarkCore::AutostartRemote() {
         logger.warn("no auto-start: nothing here speaks to a ", utf8(settings->GetConnectorTypeStr()));
         return;
     }
+
+    m_waiting = offer->isAway;
 
     const wxString wanted = config->GetAutostartCertificate();
     std::shared_ptr<const CRemoteSignCertInfo> cert;

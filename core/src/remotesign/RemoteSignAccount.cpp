@@ -35,6 +35,7 @@ std::optional<remotesign::Offer> remotesign::AskService(QuillmarkCore& core, con
 
     CRemoteSignResult service, account;
     connector->GetVersion({}, service);
+    bool isAway = !service.isAnswer;
     if (connector->GetLastErrorCode() == 0) {
         core.SetRemoteSignSynchronRequest(service.synchronRequest);
         core.SetRemoteSignBatchSigningSupported(service.batchSigningSupported);
@@ -44,7 +45,8 @@ std::optional<remotesign::Offer> remotesign::AskService(QuillmarkCore& core, con
             connector->GetSignCertificate(input, account);
         else if (forCertificates)
             connector->GetCertificates(input, account);
+        isAway = !account.isAnswer;
     }
-    if (connector->GetLastErrorCode() != 0) return Offer{false, connector->GetLastErrorMessage(), {}};
+    if (connector->GetLastErrorCode() != 0) return Offer{false, connector->GetLastErrorMessage(), {}, isAway};
     return Offer{true, {}, std::move(account.certificates)};
 }

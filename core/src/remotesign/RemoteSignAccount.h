@@ -26,6 +26,7 @@ struct Offer {
     bool available = false;  // else the error says why
     wxString error;
     std::vector<CRemoteSignCertInfo> certificates;
+    bool isAway = false;  // nobody answered
 };
 // Also tells the core what the service can do. Nothing when there is no connector to it.
 std::optional<Offer> AskService(QuillmarkCore& core, const CRemoteSignLogin& login, bool forCertificates);
