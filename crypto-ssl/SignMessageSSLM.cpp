@@ -52,6 +52,7 @@ unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string&
     if (!profile) return fail(noCard);
     readers.ShareSCProfile(reader, profile);
     auto card = std::make_unique<CSCM_Interface>(profile, slot);
+    const CardTurn turn(profile->card().link());
     // The profile may have been in use, and what was agreed and selected then may no longer hold.
     profile->card().channel.reset();
     if (!card->IsPACECard()) profile->card().SCSelectMF();

@@ -27,6 +27,27 @@ public:
     // Whether the card still answers. May be called while another thread works with the card, and then waits.
     virtual bool isAlive() = 0;
     virtual std::string readerSystemName() = 0;  // by which special readers are known
+
+protected:
+    friend class CardTurn;
+    virtual void beginTurn() {}
+    virtual void endTurn() {}
+};
+
+// Other programs wait while it lives. Between two commands they would select other files, where a PIN could
+// be the wrong one. One turn may lie within another.
+class CardTurn {
+public:
+    explicit CardTurn(CardLink* link) : m_link(link) {
+        if (m_link) m_link->beginTurn();
+    }
+    ~CardTurn() {
+        if (m_link) m_link->endTurn();
+    }
+    CardTurn(const CardTurn&) = delete;
+
+private:
+    CardLink* const m_link;
 };
 
 class CardService {

@@ -86,7 +86,8 @@ public:
     }
 
     bool isAlive() override {
-        return ::SCardStatus(m_card, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr) == SCARD_S_SUCCESS;
+        const LONG result = ::SCardStatus(m_card, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        return result == SCARD_S_SUCCESS || result == SCARD_E_SHARING_VIOLATION;  // another program's turn
     }
 
     std::string readerSystemName() override {
@@ -96,6 +97,10 @@ public:
             ::SCardGetAttrib(m_card, SCARD_ATTR_DEVICE_SYSTEM_NAME, reinterpret_cast<BYTE*>(name), &length);
         return result == SCARD_S_SUCCESS && *name ? name : m_reader;  // many drivers don't know it
     }
+
+protected:
+    void beginTurn() override { succeeded("SCardBeginTransaction", ::SCardBeginTransaction(m_card)); }
+    void endTurn() override { ::SCardEndTransaction(m_card, SCARD_LEAVE_CARD); }
 
 private:
     const std::string m_reader;

@@ -50,6 +50,7 @@ std::string normalisePath(std::string_view path) {
 }
 
 CSC_Profile::CSC_Profile(std::unique_ptr<CSC_Profile_Base> card) : m_card(std::move(card)) {
+    const CardTurn turn(m_card->link());
     CardProbe(*this).run();
     m_card->cardSubType = cardSubType;
 }
@@ -73,6 +74,7 @@ std::optional<CCertInfoSC> CSC_Profile::readCert(int index) {
     const FCardKeyEntry* entry = FindKeyEntry(index);
     if (!entry) return {};
     if (!m_certificates.empty()) return m_certificates[index];
+    const CardTurn turn(m_card->link());
     if (!entry->appAid.empty()) {
         const bool isAnew = m_card->GetCardType() == CardType::StarCos37DGN;
         if (!m_card->SelectPath(entry->appAid, Card::byAID | (isAnew ? Card::force | Card::reselect : 0)))

@@ -7,6 +7,7 @@ namespace CordelCryptoSSL {
 
 // The reader lists its features as tag, length 4 and code, most significant octet first.
 CSC_Pcsc::CSC_Pcsc(CardLink& link) {
+    const CardTurn turn(&link);
     const auto list = link.control(CM_IOCTL_GET_FEATURE_REQUEST, {});
     if (!list || list->size() % 6 != 0) return;
     for (size_t at = 0; at < list->size(); at += 6) {

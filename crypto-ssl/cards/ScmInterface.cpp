@@ -72,6 +72,7 @@ bool CSCM_Interface::VerifyPIN(std::string_view pin) {
 bool CSCM_Interface::ChangePIN(std::string_view oldPin, std::string_view newPin) {
     if (config().isService || !m_pin) return false;
     CSC_Profile_Base& card = m_pProfile->card();
+    const CardTurn turn(card.link());
     const bool onReader =
         !config().keyboardPIN && oldPin.empty() && newPin.empty() && card.readerFeatures().hasPinPad();
     m_pin->verified = false;
@@ -93,6 +94,7 @@ bool CSCM_Interface::NeedsPIN() const {
 template <class Work>
 CardResult CSCM_Interface::use(Work work) {
     if (NeedsPIN()) return SC_CMD_FAILED;
+    const CardTurn turn(m_pProfile->card().link());
     const CardResult result = work();
     if (m_key->singleSign) WriteModuleLog(3, "singleSign Card found. Reseting PIN status.");
     // Cards also forget a PIN when another of their keys is used meanwhile.

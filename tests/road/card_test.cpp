@@ -84,6 +84,20 @@ TEST_F(CardRoad, AWrongPinIsTriedOnce) {
     EXPECT_EQ(server.files("in"), std::set<std::string>{"1.pdf"});
 }
 
+TEST_F(CardRoad, TwoServersTakeTurns) {
+    reader->insert(card);
+    Server one(cardWithPin(SignatureCard::pin)), other(cardWithPin(SignatureCard::pin));
+    for (Server* server : {&one, &other}) {
+        for (int i = 0; i < 5; ++i) server->drop(std::to_string(i) + ".pdf", lab::onePagePdf("x"));
+        server->start();
+    }
+    for (Server* server : {&one, &other}) {
+        ASSERT_TRUE(server->finishes()) << server->output();
+        EXPECT_EQ(server->files("out").size(), 5u);
+        EXPECT_THAT(server->output(), Not(HasSubstr("ERROR")));
+    }
+}
+
 TEST_F(CardRoad, AnotherCardNeverGetsThePin) {
     reader->insert(card);
     Server server(cardWithPin(SignatureCard::pin));
