@@ -1,15 +1,14 @@
 #include "apiext/src/Base64Coder.h"
 
-#include <wx/base64.h>
-
 #include "apiext/src/Text.h"
+#include "der/TokHelp.h"
 
 namespace cordelapi::core {
 
 namespace {
 
 wxString encode(std::string_view bytes) {
-    return wxBase64Encode(bytes.data(), bytes.size());
+    return base64_encode(platform::bytesOf(bytes));
 }
 
 }
@@ -23,33 +22,16 @@ wxString Base64Coder::encodeBase64Str(const wxString& text) {
 }
 
 wxString Base64Coder::encodeBase64Byte(const void* data, int length) {
-    return data && length > 0 ? wxBase64Encode(data, size_t(length)) : wxString();
+    return data && length > 0 ? encode({static_cast<const char*>(data), size_t(length)}) : wxString();
 }
 
 platform::Bytes Base64Coder::decodeBase64byte(const wxString& text) {
-    platform::Bytes bytes;
-    uint32_t group = 0;
-    int bits = 0;
-    for (const wxUniChar c : text) {
-        if (!is_base64(c)) break;
-        const uint32_t value = c >= 'a'   ? c - 'a' + 26
-                               : c >= 'A' ? c - 'A'
-                               : c >= '0' ? c - '0' + 52
-                               : c == '+' ? 62
-                                          : 63;
-        group = group << 6 | value;
-        bits += 6;
-        if (bits >= 8) {
-            bits -= 8;
-            bytes.push_back(uint8_t(group >> bits));
-        }
-    }
-    return bytes;
+    const std::string bytes = base64_decode(text::utf8(text));
+    return {bytes.begin(), bytes.end()};
 }
 
 wxString Base64Coder::decodeBase64Str(const wxString& text) {
-    const platform::Bytes bytes = decodeBase64byte(text);
-    return text::fromBytes(std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+    return text::fromBytes(base64_decode(text::utf8(text)));
 }
 
 std::optional<platform::Bytes> Base64Coder::decodeBase64(const wxString& text) {

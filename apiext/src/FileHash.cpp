@@ -1,9 +1,11 @@
 #include "apiext/src/FileHash.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "apiext/src/MessageDigest.h"
 #include "apiext/src/Text.h"
+#include "der/Asn1.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -57,11 +59,7 @@ wxString CFileHash::getHashString(const wxString& file, int algorithm) const {
 }
 
 wxString CFileHash::bin2Hex(const void* data, int count) const {
-    const char digits[] = "0123456789ABCDEF";
-    const auto* bytes = static_cast<const unsigned char*>(data);
-    std::string hex;
-    for (int i = 0; i < count; ++i) hex.append({digits[bytes[i] >> 4], digits[bytes[i] & 15]});
-    return hex;
+    return CASN1::toHex({static_cast<const uint8_t*>(data), size_t(std::max(count, 0))});
 }
 
 }

@@ -5,6 +5,7 @@
 
 #include "apiext/src/Messages.h"
 #include "apiext/src/Text.h"
+#include "der/Asn1.h"
 
 namespace cordelapi::core {
 
@@ -138,11 +139,8 @@ wxString XMLTools::convertToXMLString(const wxString& text) {
 }
 
 wxString XMLTools::BinaryToHex(const void* data, int length) {
-    wxString hex;
-    if (!data || length < 10) return hex;
-    const auto* bytes = static_cast<const unsigned char*>(data);
-    for (int i = 0; i < length; ++i) hex += wxString::Format("%02X", bytes[i]);
-    return hex;
+    if (!data || length < 10) return {};
+    return CASN1::toHex({static_cast<const uint8_t*>(data), size_t(length)});
 }
 
 // Only a text without characters above 255 can be bytes; real characters are left alone.
