@@ -7,6 +7,7 @@ namespace cordelapi::core {
 namespace {
 
 using I18N::CMsg;
+using Error = CVerificationError;
 
 // A code bit and the message that explains it; the order is that of the description.
 struct Reason {
@@ -14,18 +15,21 @@ struct Reason {
     int message;
 };
 
-const Reason warnings[] = {{0x40000100, 67}, {0x80040000, 32}, {0x80080000, 33}};
+const Reason warnings[] = {
+    {Error::DEMAIL_LINE_BREAKS, 67}, {Error::REVOKED_AFTER_SIGN, 32}, {Error::NO_OCSP_URL, 33}};
 
 const Reason deMailReasons[] = {{0x40002000, 72}, {0x40000001, 59}, {0x40000002, 60}, {0x40000004, 61},
                                 {0x40000008, 62}, {0x40000010, 63}, {0x40000020, 64}, {0x40000040, 65},
                                 {0x40000080, 66}, {0x40000100, 67}, {0x40000200, 68}, {0x40000400, 69},
                                 {0x40000800, 70}, {0x40001000, 71}, {0x40004000, 73}, {0x40008000, 74}};
 
-const Reason reasons[] = {{0x80000001, 15}, {0x80000002, 16}, {0x80000004, 17}, {0x80000008, 18},
-                          {0x80000080, 22}, {0x80000200, 24}, {0x80000400, 25}, {0x80002000, 27},
-                          {0x80000800, 26}, {0x80000020, 20}, {0x80004000, 28}, {0x80008000, 29},
-                          {0x80010000, 30}, {0x80800000, 97}, {0x80020000, 31}, {0x80001000, 82},
-                          {0x80000040, 21}};
+const Reason reasons[] = {
+    {Error::INTEGRITY_WRONG, 15},     {Error::CERT_CHECK_FAILED, 16},    {Error::REVOKED, 17},
+    {Error::CHAIN_FAILED, 18},        {Error::CRL_UNREADABLE, 22},       {Error::OCSP_COMM_ERROR, 24},
+    {Error::OCSP_WRONG_RESPONSE, 25}, {Error::CERT_SIGNATURE_WRONG, 27}, {Error::OCSP_ERROR, 26},
+    {Error::NAME_WRONG, 20},          {Error::SIGNED_NOT_IN_TIME, 28},   {Error::SIGNED_NOT_IN_CA_TIME, 29},
+    {Error::CA_CERT_NOT_FOUND, 30},   {Error::SELF_SIGNED, 97},          {Error::CRL_MISMATCH, 31},
+    {Error::NOT_CHECKED, 82},         {Error::CERT_TIME_WRONG, 21}};
 
 template <size_t N>
 void append(wxString& text, int code, const Reason (&table)[N]) {
