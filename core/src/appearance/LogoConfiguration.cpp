@@ -4,6 +4,7 @@
 
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
+#include "core/src/util/Texts.h"
 #include "platform/Log.h"
 
 using cordelapi::core::CSignatureFormField;
@@ -104,7 +105,7 @@ bool CLogoConfiguration::loadConfig(const wxString& file) {
     *this = {};
     m_file = file;
     if (ReadXmlSettings(file, schema, SettingsObject(this))) return true;
-    if (platform::fileFacts(platform::withSlashes(text::path(file)))) m_file.clear();  // not ours to replace
+    if (platform::fileFacts(SettingPath(file))) m_file.clear();  // not ours to replace
     return false;
 }
 
@@ -121,7 +122,7 @@ bool CLogoConfiguration::saveConfig(const wxString& file) {
     WriteXmlSettings(xml, schema, path, {});
     xml.addCloseTag();
 
-    const platform::Path target = platform::withSlashes(text::path(m_file));
+    const platform::Path target = SettingPath(m_file);
     if (target.has_parent_path() && !platform::makeFolders(target.parent_path())) {
         logger.error("no folder can be made for ", target.native());
         return false;
@@ -133,10 +134,10 @@ bool CLogoConfiguration::saveConfig(const wxString& file) {
 
 // Empty when there is none.
 platform::Path CLogoConfiguration::findImage() const {
-    const platform::Path image = platform::withSlashes(text::path(getImage()));
+    const platform::Path image = SettingPath(getImage());
     if (image.empty()) return {};
     if (!image.has_parent_path()) {
-        const platform::Path file = platform::withSlashes(text::path(m_file));
+        const platform::Path file = SettingPath(m_file);
         const platform::Path beside = file.parent_path() / image;
         if (platform::fileFacts(beside)) return beside;
     }

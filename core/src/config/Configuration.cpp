@@ -6,6 +6,7 @@
 #include "apiext/src/XMLPasswordCoder.h"
 #include "core/src/config/ConfigurationFile.h"
 #include "core/src/core/ApplicationContext.h"
+#include "core/src/util/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -14,10 +15,6 @@ namespace Quillmark::Configuration {
 namespace {
 
 const platform::Logger logger("Quillmark.CConfiguration");
-
-platform::Path pathOf(const wxString& file) {
-    return platform::withSlashes(cordelapi::text::path(file));
-}
 
 wxString below(const wxString& folder, const char* name) {
     return wxString::FromUTF8(platform::joinPath(cordelapi::text::path(folder), name));
@@ -56,7 +53,7 @@ bool CConfiguration::Store() {
 void CConfiguration::CreateDefaultCfg() {
     InitializeDefaultValues();
 
-    const platform::Path file = pathOf(m_file);
+    const platform::Path file = SettingPath(m_file);
     std::error_code ignored;
     if (!std::filesystem::exists(std::filesystem::symlink_status(file, ignored))) {
         addShippedConsole();

@@ -3,11 +3,11 @@
 #include <wx/datetime.h>
 #include <wx/xml/xml.h>
 
-#include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/ConfigurationSchema.h"
 #include "core/src/core/ApplicationContext.h"
+#include "core/src/util/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -54,7 +54,7 @@ bool WriteConfiguration(const wxString& file, CConfiguration& configuration) {
     WriteXmlSettings(xml, ConfigurationSchema(), path, configuration.GetPasswordEncoding());
     xml.addCloseTag();
 
-    const platform::Path target(platform::withSlashes(cordelapi::text::path(file)));
+    const platform::Path target = SettingPath(file);
     if (target.has_parent_path() && !platform::makeFolders(target.parent_path())) {
         logger.error("unable to create config file at ", target.native());
         return false;

@@ -1,7 +1,7 @@
 #include "core/src/config/ProfilesConfiguration.h"
 
-#include "apiext/src/Text.h"
 #include "core/src/config/XmlSettings.h"
+#include "core/src/util/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -51,7 +51,7 @@ int ProfileConfig::GetLanguageID() const {
 bool CProfilesConfiguration::loadConfig(const wxString& file) {
     m_file = file;
     m_sections.clear();
-    if (!platform::fileFacts(platform::withSlashes(cordelapi::text::path(file)))) return false;
+    if (!platform::fileFacts(SettingPath(file))) return false;
     ProfilesFile content;
     if (!ReadXmlSettings(file, fileSchema(), SettingsObject(&content))) {
         logger.debug("xml parse error, fallback to default configuration");

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "apiext/src/SignatureProvider.h"
-#include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
 #include "core/src/config/XmlSettings.h"
+#include "core/src/util/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -58,7 +58,7 @@ bool ReaderConfig::storeCfgFile() {
     WriteXmlSettings(xml, fileSchema(), path, 0);
     xml.addCloseTag();
 
-    const platform::Path target(platform::withSlashes(cordelapi::text::path(m_file)));
+    const platform::Path target = SettingPath(m_file);
     const bool written = (!target.has_parent_path() || platform::makeFolders(target.parent_path())) &&
                          platform::writeFile(target, platform::bytesOf(xml.encodedXML()));
     if (!written) logger.error("unable to write the readers file ", target.native());

@@ -8,6 +8,7 @@
 #include "apiext/src/XMLFile.h"
 #include "apiext/src/XMLPasswordCoder.h"
 #include "apiext/src/XMLWriter.h"
+#include "core/src/util/Texts.h"
 #include "platform/Log.h"
 
 namespace Quillmark::Configuration {
@@ -124,7 +125,7 @@ void WarnOfValue(const char* setting, const wxString& value, const wxString& kno
 
 bool ReadXmlSettings(const wxString& file, const Element& root, SettingsObject object,
                      const std::function<void(const wxXmlNode&)>& readRoot) {
-    const auto document = cordelapi::core::LoadXmlFile(platform::withSlashes(cordelapi::text::path(file)));
+    const auto document = cordelapi::core::LoadXmlFile(SettingPath(file));
     const wxXmlNode* top = document ? document->GetRoot() : nullptr;
     if (!top || !top->GetName().IsSameAs(root.name, false)) return false;
     if (readRoot) readRoot(*top);

@@ -10,6 +10,7 @@
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/logging/EventWords.h"
+#include "core/src/util/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -35,7 +36,7 @@ CRollingFileLogger::~CRollingFileLogger() {
 void CRollingFileLogger::Initialize(QuillmarkCore* core) {
     const auto config = core->GetConfig();
     if (!config || config->GetLogLocation().empty()) return;
-    m_folder = platform::withSlashes(text::path(config->GetLogLocation()));
+    m_folder = SettingPath(config->GetLogLocation());
     m_undated = config->GetCurrentLogFileWithoutTimestamp();
     m_keepDays = config->GetLogFileCleanUpDeadlineDays();
     m_prefix = text::path(core->GetInstanceName());

@@ -1,5 +1,8 @@
 #include "core/src/util/Texts.h"
 
+#include "apiext/src/Text.h"
+#include "platform/Files.h"
+
 bool IsNatural(const wxString& text) {
     return text.find_first_not_of("0123456789") == wxString::npos;
 }
@@ -14,6 +17,10 @@ void TrimLeft(wxString& text, const wxString& characters) {
 
 void TrimRight(wxString& text, const wxString& characters) {
     text.erase(text.find_last_not_of(characters) + 1);
+}
+
+std::string SettingPath(const wxString& text) {
+    return platform::withSlashes(cordelapi::text::path(text));
 }
 
 std::vector<std::string_view> LinesOf(std::string_view text) {

@@ -2,6 +2,7 @@
 
 #include <wx/string.h>
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -12,6 +13,9 @@ bool IsNumeric(const wxString& text);  // digits and at most one point
 // Take away what the text begins or ends with of the given characters.
 void TrimLeft(wxString& text, const wxString& characters);
 void TrimRight(wxString& text, const wxString& characters);
+
+// A path as settings and clients write it: '/' and '\' both separate folders.
+std::string SettingPath(const wxString& text);
 
 // Octets, cut at line ends of any system, which are left out.
 std::vector<std::string_view> LinesOf(std::string_view text);

@@ -1,12 +1,11 @@
 #include "core/src/engines/node/QmProEngine.h"
 
-#include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
+#include "core/src/util/Texts.h"
 #include "platform/Log.h"
 
-namespace text = cordelapi::text;
 using database::Integer;
 using database::Text;
 
@@ -160,8 +159,8 @@ std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
         m_database->Query(
             "SELECT id, queueid, filename FROM tasks WHERE engineid = :engine AND statusid = :status",
             {m_settings->GetNodeId(), Waiting}, [&](const database::Row& row) {
-                tasks.push_back({Integer(row, "id"), Integer(row, "queueid"),
-                                 platform::withSlashes(text::path(Text(row, "filename")))});
+                tasks.push_back(
+                    {Integer(row, "id"), Integer(row, "queueid"), SettingPath(Text(row, "filename"))});
             });
         std::erase_if(tasks, [this](const Task& task) { return IsUnreported(task.id); });
         m_isAway = false;

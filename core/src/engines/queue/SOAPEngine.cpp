@@ -10,6 +10,7 @@
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 #include "core/src/util/CertificateFile.h"
+#include "core/src/util/Texts.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
@@ -20,10 +21,6 @@ namespace {
 const platform::Logger logger("Quillmark.CSOAPEngine");
 
 constexpr std::chrono::minutes lastRunPause{1};
-
-platform::Path PathOf(const wxString& name) {
-    return platform::withSlashes(text::path(name));
-}
 
 }
 
@@ -100,7 +97,7 @@ bool CSOAPEngine::RetrieveEngine() {
         }
         log(event::Success, *engine.spoolFolder,
             CMsg::Format(msg::QueueConnected, *engine.name, *engine.spoolFolder));
-        m_spool = PathOf(*engine.spoolFolder);
+        m_spool = SettingPath(*engine.spoolFolder);
         m_certificateFile = engine.certificateFile;
         return true;
     } catch (const std::exception& error) {
@@ -203,7 +200,7 @@ bool CSOAPEngine::SaveSignCertToFile() {
         log(event::Info, CMsg::Text(msg::CertificateFileNotWanted));
         return false;
     }
-    const bool saved = SaveCertificate(PathOf(m_certificateFile), content);
+    const bool saved = SaveCertificate(SettingPath(m_certificateFile), content);
     log(saved ? event::Success : event::Warning,
         CMsg::Format(saved ? msg::CertificateFileWritten : msg::CertificateFileNotWritten,
                      m_certificateFile));
@@ -211,7 +208,8 @@ bool CSOAPEngine::SaveSignCertToFile() {
 }
 
 bool CSOAPEngine::DeleteSignCertFile() {
-    return m_certificateFile.empty() || ::unlink(PathOf(m_certificateFile).c_str()) == 0 || errno == ENOENT;
+    return m_certificateFile.empty() || ::unlink(SettingPath(m_certificateFile).c_str()) == 0 ||
+           errno == ENOENT;
 }
 
 QueueDatabase::Server CSOAPEngine::DescribeServer() const {
