@@ -345,20 +345,12 @@ void QuillmarkCore::LogDigestAlgoInfos(bool qualified, bool signatureCert, bool 
     }
 
     const auto& algorithm = cordelapi::core::hashAlgorithm(hash);
-    AlgoSuitabilityChecker checker(m_suitability.get(), 0);
-    checker.setModel(1);
+    const AlgoSuitabilityChecker checker(m_suitability.get());
     const AlgoSuitabilityInfo info = checker.getDigestAlgoSuitabilityInfo(algorithm.policyId);
-    wxString name = info.name, end;
-    if (info.fromCatalogue) {
-        end = info.noEnd ? wxString("Ende der Zeit") : DateText(info.end);
-        if (info.model == 1) end += " (BNetzA)";
-        if (info.model == 2) end += " (SOG-IS)";
-    } else {
-        name = checker.getDigestAlgoNameEx(algorithm.policyId);
-        end = DateText(checker.getDigestAlgoSuitability(algorithm.policyId));
-    }
-    if (name.empty()) name = algorithm.name;
-    LogEvent(event::Success, event::SignatureSession, CMsg::Format(msg::HashUsed, name, end));
+    wxString end = info.noEnd ? wxString("Ende der Zeit") : DateText(info.end);
+    if (info.fromCatalogue) end += " (" + checker.getSuitabilityModelName() + ")";
+    LogEvent(event::Success, event::SignatureSession,
+             CMsg::Format(msg::HashUsed, info.name.empty() ? wxString(algorithm.name) : info.name, end));
 }
 
 // For monitors that warn before the certificate runs out.
