@@ -112,8 +112,7 @@ public:
     static bool getBool(const Cursor& boolean);
 
     // Texts. A content text ends at its first zero octet and keeps its character set.
-    static std::string getNameText(
-        Cursor name);  // a Name or GeneralNames: "countryName=DE, commonName=Alice"
+    static std::string getNameText(Cursor name);  // or of GeneralNames: "countryName=DE, commonName=Alice"
     static std::string getContentText(const Cursor& element);
     static std::string getDateText(const Cursor& time, char separator = '.');  // dd.mm.yyyy
     static std::string getDateTimeText(const Cursor& time);                    // yyyymmddhhmmss

@@ -14,8 +14,6 @@ public:
     bool decode() override;
 
     int getKeyBits() const;
-    const CAsn1_Int* getModulus() const { return m_modulus ? &*m_modulus : nullptr; }
-    const CAsn1_Int* getExponent() const { return m_exponent ? &*m_exponent : nullptr; }
 
 private:
     std::optional<CAsn1_Int> m_modulus;
@@ -48,7 +46,6 @@ public:
     bool isRSA() const;
     bool isEC() const;
     int getKeySize() const;  // in bits; 0 for an unknown kind or curve
-    const CAsn1_PublicKeyRSA* getRsaKey() const { return m_rsaKey ? &*m_rsaKey : nullptr; }
     const CAsn1_PublicKeyEC* getEcKey() const { return m_ecKey ? &*m_ecKey : nullptr; }
 
 private:

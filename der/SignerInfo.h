@@ -33,14 +33,8 @@ public:
 
     int getVersion() const { return m_version; }
     const CAsn1_IssuerAndSerial* getId() const { return m_id ? &*m_id : nullptr; }
-    const CAsn1_AlgoIdent* getDigestAlgorithm() const {
-        return m_digestAlgorithm ? &*m_digestAlgorithm : nullptr;
-    }
     const CAsn1_AuthAttributes* getSignedAttributes() const {
         return m_signedAttributes ? &*m_signedAttributes : nullptr;
-    }
-    const CAsn1_AlgoIdent* getSignatureAlgorithm() const {
-        return m_signatureAlgorithm ? &*m_signatureAlgorithm : nullptr;
     }
     bool isECDSA() const;
     bool isRSASSA_PSS() const;

@@ -113,9 +113,7 @@ public:
 
     wxString getPublicKeyOID() const { return m_publicKeyOID; }
     wxString getPublicKeyOIDdesc() const { return m_publicKeyOIDdesc; }
-    wxString getPublicKeyExpo() const {
-        return m_publicKeyExpo;
-    }  // of an elliptic-curve key: the curve's OID
+    wxString getPublicKeyExpo() const { return m_publicKeyExpo; }  // of an EC key: the curve's OID
     wxString getPublicKeyMod() const { return m_publicKeyMod; }
     int getPublicKeyLen() const { return m_publicKeyLen; }  // bits
     bool isPkEcc() const;

@@ -17,10 +17,7 @@ class CCertRaw;
 // have many megabytes: copies share the answer and the responder's certificate, and nobody changes them.
 class CRevokation : public wxObject {
 public:
-    enum Status {
-        REVOKED = 1,
-        UNKNOWN = 2
-    };  // every answer that is no revocation is UNKNOWN, a good one too
+    enum Status { REVOKED = 1, UNKNOWN = 2 };  // UNKNOWN: any other answer, a good one too
     enum Source { CRL = 0, OCSPSTORE = 5 };
     using Response = std::shared_ptr<const platform::Bytes>;
 

@@ -16,7 +16,6 @@ public:
         : m_scheme(scheme), m_host(host), m_path(path), m_port(port) {}
     explicit URL(const wxString& uri);
 
-    wxString getScheme() const { return m_scheme; }
     wxString getHost() const { return m_host; }
     wxString getPath() const { return m_path; }  // without its first slash
     int getPort() const { return m_port; }
