@@ -16,19 +16,15 @@ using Error = CVerificationError;
 const platform::Logger logger("CordelAPIExt.CRevokationCache");
 
 // Where the flat functions copy an answer to. The room is generous, its pages cost nothing until used.
-class Buffer {
-public:
-    explicit Buffer(size_t room)
-        : m_room(room), m_bytes(std::make_unique_for_overwrite<unsigned char[]>(room)), data(m_bytes.get()) {}
+struct Buffer {
+    explicit Buffer(size_t size)
+        : room(size), bytes(std::make_unique_for_overwrite<unsigned char[]>(size)), data(bytes.get()) {}
 
-    platform::Bytes take() const { return {data, data + std::min<size_t>(length, m_room)}; }
+    platform::Bytes take() const { return {data, data + std::min<size_t>(length, room)}; }
 
-private:
-    size_t m_room;
-    std::unique_ptr<unsigned char[]> m_bytes;
-
-public:
-    unsigned char* data;
+    size_t room;
+    std::unique_ptr<unsigned char[]> bytes;
+    unsigned char* data;  // as the functions want it: they take its address
     uint32_t length = 0;
 };
 

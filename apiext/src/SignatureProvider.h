@@ -256,9 +256,6 @@ public:
 public:
     // What an error code means, in words.
     CSignatureStatus status(int code) const;
-    // SignatureProviderTools.cpp
-    template <class Function, class... Arguments>
-    CSignatureStatus signPlainly(const char* name, Function* function, Arguments... arguments) const;
 
 private:
     // SignatureProviderVerification.cpp. The results are codes of CVerificationError.

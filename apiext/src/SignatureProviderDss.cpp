@@ -24,11 +24,10 @@ platform::Bytes bytesOf(const CCertRaw& certificate) {
 void collect(const CCertRaw& certificate, CDSSCertItemList& items) {
     const CRevokation* found = certificate.getRevokation();
     if (!found || found->getResponseLength() == 0) return;
-    const platform::Bytes response(found->getResponseBlob(),
-                                   found->getResponseBlob() + found->getResponseLength());
     CDSSCertItem& item = items.emplace_back();
     item.certificate = bytesOf(certificate);
-    (found->getSource() == CRevokation::OCSPSTORE ? item.ocspResponse : item.crl) = response;
+    (found->getSource() == CRevokation::OCSPSTORE ? item.ocspResponse : item.crl)
+        .assign(found->getResponseBlob(), found->getResponseBlob() + found->getResponseLength());
     if (found->getResponseCert()) items.push_back({.certificate = bytesOf(*found->getResponseCert())});
 }
 

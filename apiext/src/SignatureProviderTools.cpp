@@ -16,6 +16,17 @@ namespace {
 
 const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 
+// The server of the last time-stamped document is still set, and nobody asked for a time stamp here.
+template <class Function, class... Arguments>
+CSignatureStatus signPlainly(const CSignatureProvider& provider, const char* name, Function* function,
+                             Arguments... arguments) {
+    const std::lock_guard lock(signingLock());
+    platform::LogScope scope(logger, name, platform::LogLevel::info);
+    callOr(0, api().setTsServerUrl, nullptr);
+    return provider.status(
+        scope.result(callOr(int(CSignatureStatus::NOT_AVAILABLE), function, arguments...)));
+}
+
 }
 
 bool CSignatureProvider::isPDFDocument(const wxString& file) {
@@ -63,20 +74,11 @@ int CSignatureProvider::SearchSigPosInPDF(const wxString& pdfFile, int* count, S
                   text::path(pdfFile).c_str(), count, hits, text::utf8(text).c_str());
 }
 
-// The server of the last time-stamped document is still set, and nobody asked for a time stamp here.
-template <class Function, class... Arguments>
-CSignatureStatus CSignatureProvider::signPlainly(const char* name, Function* function,
-                                                 Arguments... arguments) const {
-    const std::lock_guard lock(signingLock());
-    platform::LogScope scope(logger, name, platform::LogLevel::info);
-    callOr(0, api().setTsServerUrl, nullptr);
-    return status(scope.result(callOr(int(CSignatureStatus::NOT_AVAILABLE), function, arguments...)));
-}
-
 CSignatureStatus CSignatureProvider::CreateDetachedSignature(const wxString& inputFile,
                                                              const CCertRaw& certificate) const {
-    return signPlainly("CreateDetachedSignature", api().SignDocumentDetached, text::path(inputFile).c_str(),
-                       text::path(inputFile + ".p7s").c_str(), certificate.getCryptoApiID(), nullptr);
+    return signPlainly(*this, "CreateDetachedSignature", api().SignDocumentDetached,
+                       text::path(inputFile).c_str(), text::path(inputFile + ".p7s").c_str(),
+                       certificate.getCryptoApiID(), nullptr);
 }
 
 CSignatureStatus CSignatureProvider::CreateEmbeddedSignature(const wxString& inputFile,
@@ -84,7 +86,7 @@ CSignatureStatus CSignatureProvider::CreateEmbeddedSignature(const wxString& inp
                                                              const wxString& reason, const wxString& location,
                                                              const CCertRaw& certificate,
                                                              const CSignSession* session) const {
-    return signPlainly("CreateEmbeddedSignature", api().SignPDFDocument, text::path(inputFile).c_str(),
+    return signPlainly(*this, "CreateEmbeddedSignature", api().SignPDFDocument, text::path(inputFile).c_str(),
                        text::path(outputFile).c_str(), certificate.getCryptoApiID(),
                        text::latin1(reason).c_str(), text::latin1(location).c_str(), nullptr, nullptr,
                        session ? session->getSessionHandle() : nullptr);
@@ -96,9 +98,9 @@ CSignatureStatus CSignatureProvider::CreateEmbeddedVisSignature(const wxString& 
                                                                 const wxString& location, int anchor, int x,
                                                                 int y, const CCertRaw& certificate) const {
     constexpr int firstPage = 0, width = 250, height = 50;
-    return signPlainly("CreateEmbeddedSignature", api().SignPDFDocumentVisible, text::path(inputFile).c_str(),
-                       text::path(outputFile).c_str(), firstPage, anchor, x, y, width, height,
-                       certificate.getCryptoApiID(), 0, text::latin1(reason).c_str(),
+    return signPlainly(*this, "CreateEmbeddedSignature", api().SignPDFDocumentVisible,
+                       text::path(inputFile).c_str(), text::path(outputFile).c_str(), firstPage, anchor, x, y,
+                       width, height, certificate.getCryptoApiID(), 0, text::latin1(reason).c_str(),
                        text::latin1(location).c_str(), text::latin1(certificate.getDisplayname()).c_str(),
                        nullptr, nullptr, 0);
 }
