@@ -21,6 +21,9 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
+# A change inside a library relinks none of its users. They say only when they start that a function is gone.
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
+
 # Libraries find each other, and the two that are opened by name, beside themselves.
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
