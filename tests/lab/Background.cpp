@@ -10,7 +10,7 @@
 namespace lab {
 
 Background::Background(const std::string& script, const std::vector<std::string>& arguments) {
-    std::vector<std::string> command{"/usr/bin/python3", LAB_FOLDER "/" + script};
+    std::vector<std::string> command{"/usr/bin/python3", "tests/lab/" + script};
     command.insert(command.end(), arguments.begin(), arguments.end());
     const Output output = run(command);
     if (!(std::istringstream(output.text) >> m_port >> m_process))

@@ -45,7 +45,7 @@ Lab::Lab() {
     std::string name = (fs::temp_directory_path() / "lab-XXXXXX").string();
     if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
     folder_ = name;
-    Output output = run({LAB_FOLDER "/make-ca.sh", folder_, server.url()});
+    Output output = run({"tests/lab/make-ca.sh", folder_, server.url()});
     if (output.code != 0) {
         fs::remove_all(folder_);
         throw std::runtime_error("make-ca.sh: " + output.text);
@@ -102,7 +102,8 @@ std::string Lab::reply(const Request& request, const std::vector<std::string>& c
 fs::path Lab::deMail(const std::string& name) {
     fs::path folder = file("demail");
     if (fs::create_directory(folder)) {
-        Output output = run({"python3", LAB_FOLDER "/demail.py", folder, file("rsa.key"), file("rsa.pem")});
+        Output output =
+            run({"/usr/bin/python3", "tests/lab/demail.py", folder, file("rsa.key"), file("rsa.pem")});
         if (output.code != 0) throw std::runtime_error("demail.py: " + output.text);
     }
     return folder / name;
@@ -198,7 +199,6 @@ AssertionResult cmsVerifies(const fs::path& message, const fs::path& content,
                             const std::vector<std::string>& more) {
     std::vector<std::string> command = {"openssl",  "cms", "-verify", "-binary",  "-inform",
                                         "DER",      "-in", message,   "-CAfile",  get().file("trust.pem"),
-
                                         "-purpose", "any", "-out",    "/dev/null"};
     if (!content.empty()) command.insert(command.end(), {"-content", content});
     command.insert(command.end(), more.begin(), more.end());
