@@ -30,10 +30,10 @@ function(server_program name folder)
   endif()
 endfunction()
 
-# One test program for each folder below tests/, run as one CTest case of the same name. WINDOWS: it opens some,
-# on a screen that nobody sees.
+# One test program for each folder below tests/, which is the CTest case FOLDER-1. SHARDS: so many cases share its
+# tests, because they mostly wait. WINDOWS: it opens some, on a screen that nobody sees.
 function(server_test folder)
-  cmake_parse_arguments(TEST "WINDOWS" "" "" ${ARGN})
+  cmake_parse_arguments(TEST "WINDOWS" "SHARDS" "" SHARDS 1 ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "/bench_[^/]*$")
   if(sources)
@@ -41,12 +41,17 @@ function(server_test folder)
     _server_target(test_${folder} tests/${folder} ${ARGN})
     target_compile_options(test_${folder} PRIVATE -O0)  # compiling takes longer than running
     target_link_libraries(test_${folder} PRIVATE lab GTest::gtest GTest::gmock GTest::gtest_main)
-    add_test(NAME ${folder} COMMAND "$<$<BOOL:${TEST_WINDOWS}>:xvfb-run;-a>" $<TARGET_FILE:test_${folder}>
-             COMMAND_EXPAND_LISTS WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
-    # With sanitizers: one test lets allocations fail by operators of its own, and what lives as long as the
-    # process is no leak.
-    set_tests_properties(${folder} PROPERTIES TIMEOUT 600 ENVIRONMENT
-      "TZ=Europe/Berlin;ASAN_OPTIONS=alloc_dealloc_mismatch=0:allocator_may_return_null=1:detect_leaks=0")
+    foreach(shard RANGE 1 ${TEST_SHARDS})
+      set(case ${folder}-${shard})
+      math(EXPR index "${shard} - 1")
+      add_test(NAME ${case} COMMAND "$<$<BOOL:${TEST_WINDOWS}>:xvfb-run;-a>" $<TARGET_FILE:test_${folder}>
+               COMMAND_EXPAND_LISTS WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+      # With sanitizers: one test lets allocations fail by operators of its own, and what lives as long as the
+      # process is no leak.
+      set_tests_properties(${case} PROPERTIES TIMEOUT 600 ENVIRONMENT
+        "GTEST_TOTAL_SHARDS=${TEST_SHARDS};GTEST_SHARD_INDEX=${index};TZ=Europe/Berlin;\
+ASAN_OPTIONS=alloc_dealloc_mismatch=0:allocator_may_return_null=1:detect_leaks=0")
+    endforeach()
   endif()
   # bench_NAME.cpp is a program of its own: built with the tests, run by hand.
   file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/bench_*.cpp)
