@@ -137,6 +137,9 @@ bool isPermitted(const std::vector<Bytes>& chain) {
         return false;
     X509_STORE_CTX_set_flags(question.get(), X509_V_FLAG_PARTIAL_CHAIN);
     X509_STORE_CTX_set_verify_cb(question.get(), passOver);
+    // What is said about hosts isn't meant for signers with a common name like "firm.example".
+    X509_VERIFY_PARAM_set_hostflags(X509_STORE_CTX_get0_param(question.get()),
+                                    X509_CHECK_FLAG_NEVER_CHECK_SUBJECT);
     const bool permitted = X509_verify_cert(question.get()) == 1;
     ERR_clear_error();
     if (!permitted) return false;

@@ -215,7 +215,7 @@ basicConstraints = critical,CA:true,pathlen:0
 basicConstraints = critical,CA:true
 [names]
 basicConstraints = critical,CA:true
-nameConstraints = critical,excluded;dirName:stranger
+nameConstraints = critical,excluded;dirName:stranger,excluded;DNS:example
 [stranger]
 CN = stranger
 [vague]
@@ -237,7 +237,7 @@ near alone signer
 below alone below
 far below signer
 names root names
-friend names signer
+friend.example names signer
 stranger names signer
 vague root vague
 doubtful vague signer
@@ -248,7 +248,7 @@ END
 for name in alone below names vague; do cp $name.pem store/CA/limits-$name.pem; done)"});
     const std::pair<const char*, uint32_t> signers[] = {{"near", 0},
                                                         {"far", Error::CA_CERT_NOT_FOUND},
-                                                        {"friend", 0},
+                                                        {"friend.example", 0},
                                                         {"stranger", Error::CA_CERT_NOT_FOUND},
                                                         {"qualified", 0},
                                                         {"private", Error::CA_CERT_NOT_FOUND},
