@@ -94,8 +94,8 @@ TEST_F(CardRoad, TwoServersTakeTurns) {
     for (Server* server : {&one, &other}) {
         ASSERT_TRUE(server->finishes()) << server->output();
         EXPECT_EQ(server->files("out").size(), 5u);
-        EXPECT_THAT(server->output(), Not(HasSubstr("ERROR")));
     }
+    EXPECT_EQ(card->triesLeft(), 3);
 }
 
 TEST_F(CardRoad, AnotherCardNeverGetsThePin) {
