@@ -338,6 +338,23 @@ TEST_F(Queue, SignsOnceWhatTheDatabaseDoesNotTakeBack) {
     EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
 }
 
+TEST_F(Queue, MessagesReachDatabasesThatLackTheirCharacters) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    tables.add(1, "a.pdf", "");
+    Sql("CREATE FUNCTION refuse() RETURNS trigger AS $$ BEGIN RAISE SQLSTATE '22P05'; END $$ LANGUAGE "
+        "plpgsql;"
+        "CREATE TRIGGER refusing BEFORE UPDATE ON tasks FOR EACH ROW WHEN (NEW.remotemsg LIKE '%ł%') "
+        "EXECUTE FUNCTION refuse()");
+    CSOAPNodeDescriptor settings;
+    Reach(settings);
+    QueueDatabase queue(settings, false);
+    const wxString message = wxString::FromUTF8("Fehler für Michał");
+    EXPECT_ANY_THROW(queue.UpdateDocumentStatus(1, QueueTask::Failed, 0, message));
+    queue.UpdateDocumentStatus(1, QueueTask::Failed, 0, message);
+    EXPECT_EQ(Row(1, "statusid, remotemsg"), "7|Fehler für Michal\n");
+    Sql("DROP TRIGGER refusing ON tasks; DROP FUNCTION refuse");
+}
+
 // The token of a task says what its signer does.
 TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
     const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});

@@ -21,11 +21,28 @@ std::string ErrorText(const std::exception& error) {
     return known ? known->get_error_message() : error.what();
 }
 
-bool IsAway(const std::exception& error) {
+namespace {
+
+struct NotConnected : soci::odbc_soci_error {
+    using odbc_soci_error::odbc_soci_error;
+};
+
+std::string StateOf(const std::exception& error) {
     const auto* known = dynamic_cast<const soci::odbc_soci_error*>(&error);
-    if (!known) return false;
-    const std::string state = reinterpret_cast<const char*>(known->odbc_error_code());
+    return known ? reinterpret_cast<const char*>(known->odbc_error_code()) : "";
+}
+
+}
+
+bool IsAway(const std::exception& error) {
+    const std::string state = StateOf(error);
+    // Not every driver has a state for it. "IM": there is no such data source.
+    if (dynamic_cast<const NotConnected*>(&error)) return !state.starts_with("IM");
     return state.starts_with("08") || state.starts_with("57P");
+}
+
+bool IsRefused(const std::exception& error) {
+    return StateOf(error).starts_with("22");
 }
 
 long long Integer(const Row& row, const std::string& column, long long missing) {
@@ -47,7 +64,7 @@ void TryToConnect(std::string source) {
     ::SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
     ::SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
     ::SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
-    std::optional<soci::odbc_soci_error> error;
+    std::optional<NotConnected> error;
     if (SQL_SUCCEEDED(::SQLDriverConnectA(connection, nullptr, reinterpret_cast<SQLCHAR*>(source.data()),
                                           SQLSMALLINT(source.size()), nullptr, 0, nullptr,
                                           SQL_DRIVER_NOPROMPT)))

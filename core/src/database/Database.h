@@ -23,6 +23,8 @@ std::string ConnectionText(const wxString& dsn, const wxString& user, const wxSt
 std::string ErrorText(const std::exception& error);
 // Whether the database can't be reached now, as while it is maintained. A wrong password looks the same.
 bool IsAway(const std::exception& error);
+// Whether it can't hold a value, such as characters that its encoding lacks.
+bool IsRefused(const std::exception& error);
 
 // What a query found, by the names of its columns; nothing for NULL. Drivers write numbers as text, too.
 using Row = std::map<std::string, std::optional<std::string>>;
