@@ -111,6 +111,8 @@ bool CSOAPEngine::Take(QueueTask& row, TaskClaim& claim) {
 }
 
 bool CSOAPEngine::SignDocument(QueueTask row) {
+    // Each would wait for the service's time-out again.
+    if (!row.remote.IsFirst() && Clock::now() < m_serviceBack) return false;
     Document document{row.id, TaskClaim(m_spool, row.id)};
     if (!Take(row, document.claim)) return false;
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
