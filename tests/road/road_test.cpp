@@ -286,8 +286,8 @@ TEST(Road, EndsWithinABatchAndGoesOnAfterwards) {
     for (const auto& [name, time] : signedAt) EXPECT_EQ(fs::last_write_time(server.path("out") / name), time);
 }
 
-TEST(Road, SurvivesBeingKilledAtAnyMoment) {
-    Server server;
+// Each document is signed once. `signature` is what the name of its signature file has more than its own.
+void killAtAnyMoment(Server& server, const std::string& signature) {
     const auto names = dropMany(server, 200);
     std::mt19937 random{std::random_device()()};
     std::map<std::string, fs::file_time_type> signedAt;
@@ -303,14 +303,24 @@ TEST(Road, SurvivesBeingKilledAtAnyMoment) {
             if (fs::exists(in)) {
                 EXPECT_EQ(text(in), lab::onePagePdf(name));
             }
-            if (!fs::exists(out)) continue;
-            const auto time = fs::last_write_time(out);
+            if (!fs::exists(out) || !fs::exists(out.native() + signature)) continue;
+            const auto time = fs::last_write_time(out.native() + signature);
             EXPECT_EQ(signedAt.emplace(name, time).first->second, time) << name << " was signed twice";
         }
     }
     server.start();
     ASSERT_TRUE(server.finishes()) << server.output();
-    expectAllSigned(server, names);
+    if (signature.empty()) return expectAllSigned(server, names);
+    EXPECT_EQ(server.files("out").size(), 2 * names.size());
+    EXPECT_THAT(server.files("error"), IsEmpty());
+}
+
+TEST(Road, SurvivesBeingKilledAtAnyMoment) {
+    const std::vector<std::pair<std::string, std::string>> besidePdfs{
+        {"<pdf>PDF_SIG", "<pdf>SMIME_DETACHED"}};
+    Server embedded, detached(besidePdfs);
+    killAtAnyMoment(embedded, "");
+    killAtAnyMoment(detached, ".p7s");
 }
 
 TEST(Road, ServersShareAFolder) {

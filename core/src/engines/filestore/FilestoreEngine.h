@@ -79,6 +79,7 @@ private:
     void DeliverMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
     void RejectMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
     std::vector<platform::Path> UnscannedFolders() const;
+    bool IsDelivered(const platform::Path& file, const platform::SourceFile& source, int64_t begun) const;
     void FinishInterrupted();
     void CreateRunning();
     void DeleteRunning();

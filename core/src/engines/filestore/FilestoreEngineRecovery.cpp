@@ -9,6 +9,7 @@
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/remotesign/SignParams.h"
 
+namespace text = cordelapi::text;
 using platform::Path;
 
 namespace {
@@ -52,9 +53,27 @@ void FilestoreEngine::DeleteRunning() {
     ::unlink((m_output / runningOut).c_str());
 }
 
-// A server that was killed leaves its markers behind, and perhaps sources of PDFs whose signed copies had
-// just reached the output folder. They are filed now instead of being signed again. What somebody is writing,
-// or has written since, is a new version.
+// Whether all that signing makes of a document stands in the output folder since that time, and is younger
+// than the document. Only enveloping signatures aren't recognised.
+bool FilestoreEngine::IsDelivered(const Path& file, const platform::SourceFile& source, int64_t begun) const {
+    const platform::FileFacts& facts = source.opened();
+    const auto isOurs = [&](const std::optional<platform::FileFacts>& written) {
+        return written && written->modifiedNanoseconds >= begun &&
+               written->modifiedNanoseconds > facts.changedNanoseconds;
+    };
+    const Path target = m_output / file.lexically_relative(m_input);
+    const auto written = platform::fileFacts(target);
+    if (!isOurs(written)) return false;
+    if (written->size != facts.size) return IsSignedCopy(target, written->size, source.content(), facts.size);
+    const CTaskDescriptor task = NewTask(file);
+    const wxString& extension = task.document.getSigfileExt(&SettingsFor(task));
+    return isOurs(platform::fileFacts(target.native() + "." + text::path(extension))) &&
+           platform::commonStart(target, source.content()) == facts.size;
+}
+
+// A server that was killed leaves its markers behind, and perhaps sources of documents that had just reached
+// the output folder. They are filed now instead of being signed again. What somebody is writing, or has
+// written since, is a new version.
 void FilestoreEngine::FinishInterrupted() {
     const auto begun = platform::fileFacts(m_input / runningIn);
     if (!begun || !IsOfThisBoot(*begun)) return;
@@ -68,15 +87,10 @@ void FilestoreEngine::FinishInterrupted() {
         std::vector<Finished> finished;
         platform::SyncTogether together;
         for (const Path& file : platform::listFolder(folder, platform::Listing::files)) {
-            const Path target = m_output / file.lexically_relative(m_input);
-            const auto written = platform::fileFacts(target);
-            if (!written || written->modifiedNanoseconds < begun->modifiedNanoseconds) continue;
             platform::SourceFile source(m_input, file);
-            const platform::FileFacts facts = source.opened();
-            if (source && source.writer() == platform::Writer::none &&
-                facts.changedNanoseconds < written->modifiedNanoseconds &&
-                IsSignedCopy(target, written->size, source.content(), facts.size) &&
-                platform::SyncTogether::takesOver(target.parent_path()))
+            const Path place = m_output / folder.lexically_relative(m_input);
+            if (source && IsDelivered(file, source, begun->modifiedNanoseconds) &&
+                source.writer() == platform::Writer::none && platform::SyncTogether::takesOver(place))
                 finished.push_back({file, std::move(source)});
         }
         if (m_settings->IsUseMetafile())
@@ -85,8 +99,7 @@ void FilestoreEngine::FinishInterrupted() {
         for (const Finished& document : finished) {
             if (document.source.facts() != document.source.opened() || !document.source.remove()) continue;
             if (m_settings->IsUseMetafile()) OpenMetaFile(document.file).remove();
-            if (IsRemoteSigning())
-                CSignParams::deleteParamFileExists(cordelapi::text::fromPath(document.file.native()));
+            if (IsRemoteSigning()) CSignParams::deleteParamFileExists(text::fromPath(document.file.native()));
         }
     }
 }
