@@ -1,5 +1,7 @@
 #include "api-ssl/cordelapissl.h"
+#include "crypto-ssl/CertInfoSSL.h"
 #include "crypto-ssl/CrlSSL.h"
+#include "crypto/Crl.h"
 #include "flat/Border.h"
 #include "flat/OcspCheck.h"
 
@@ -21,6 +23,18 @@ int sslCRL_getCRL(const unsigned char* der, uint32_t length, unsigned char** crl
         if (crl && *crl) return api::copyBytes(*list, *crl, crlLength, *crlLength) ? 0 : noList;
         *crlLength = static_cast<uint32_t>(list->size());
         return 0;
+    });
+}
+
+int sslCRL_FindCertInCrl(const unsigned char* der, uint32_t length, const unsigned char* crl,
+                         uint32_t crlLength, int64_t* revocationTime, const char* caFolder) {
+    return api::guarded("sslCRL_FindCertInCrl", -1, [&] {
+        int64_t time = 0;
+        const int result =
+            CordelCrypto::CCrl::FindCertInCrl(view(der, length), view(crl, crlLength), time,
+                                              CordelCryptoSSL::CCertInfo::authorities(textOf(caFolder)));
+        if (result == 1 && revocationTime) *revocationTime = time;
+        return result;
     });
 }
 

@@ -161,6 +161,8 @@ const char* sslCERT_A_getSubjectSerial(const unsigned char* der, uint32_t length
 int CRL_SetTimeOutSSL(int milliseconds);
 int sslCRL_getCRL(const unsigned char* der, uint32_t length, unsigned char** crl, uint32_t* crlLength,
                   const char* caFolder);  // two calls
+int sslCRL_FindCertInCrl(const unsigned char* der, uint32_t length, const unsigned char* crl,
+                         uint32_t crlLength, int64_t* revocationTime, const char* caFolder);
 int sslCRL_CheckOCSP(const char* url, const unsigned char* der, uint32_t length, const unsigned char* issuer,
                      uint32_t issuerLength, unsigned char** response, uint32_t* responseLength,
                      int64_t* revocationTime, unsigned char** responderCertificate,

@@ -72,6 +72,7 @@
     X(sslCERT_A_getSubjectSerial)      \
     X(CRL_SetTimeOutSSL)               \
     X(sslCRL_getCRL)                   \
+    X(sslCRL_FindCertInCrl)            \
     X(sslCRL_CheckOCSP)                \
     X(sslCMS_Verify)                   \
     X(sslPKCS7_GetVersion)             \

@@ -9,6 +9,7 @@
 
 #include "crypto-ssl/TrustStore.h"
 #include "der/TokHelp.h"
+#include "platform/Chain.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 #include "platform/Ssl.h"
@@ -36,11 +37,6 @@ struct Trusted {
 };
 std::mutex trustedMutex;
 Trusted& trusted = *new Trusted;  // stays: at the end of the process OpenSSL is gone before it
-
-TrustStore currentStore() {
-    const std::lock_guard lock(trustedMutex);
-    return trusted.store;
-}
 
 // Of two certificates of one authority the one that was taken in first is found first: the last by name.
 std::vector<Bytes> readFolder(const Path& folder) {
@@ -98,10 +94,16 @@ std::optional<Bytes> CCertInfo::ReadX509(const Path& file) {
     return certificate ? std::optional(ssl::encode<i2d_X509>(certificate.get())) : std::nullopt;
 }
 
+platform::Authorities CCertInfo::authorities(const Path& folder) {
+    InitSSL_CAStore(folder);
+    const std::lock_guard lock(trustedMutex);
+    return trusted.store.authorities();
+}
+
 std::optional<Bytes> CCertInfo::sslGetNextChainCert(ByteView certificate, const Path& folder,
                                                     platform::FileTime when) {
-    InitSSL_CAStore(folder);
-    return currentStore().issuerOf(certificate, when);
+    auto found = platform::chooseIssuer(certificate, when, authorities(folder));
+    return found ? std::optional(std::move(found->cert)) : std::nullopt;
 }
 
 int CCertInfo::sslGetChainSize(ByteView certificate, const Path& folder) {
@@ -113,9 +115,7 @@ int CCertInfo::sslGetChainSize(ByteView certificate, const Path& folder) {
 }
 
 bool CCertInfo::isTrusted(ByteView certificate) {
-    const auto now = platform::fileTimeNow();
-    const auto chain = currentStore().chainOf(certificate, now);
-    return chain && std::ranges::all_of(*chain, [&](const Bytes& each) { return isTimeNested(each, now); });
+    return platform::isTrusted(certificate, platform::fileTimeNow(), authorities());
 }
 
 }

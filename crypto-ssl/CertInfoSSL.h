@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "crypto/CertInfo.h"
+#include "platform/RevocationList.h"
 
 namespace CordelCryptoSSL {
 
@@ -25,6 +26,9 @@ public:
 
     // The first certificate of a PEM or DER file.
     static std::optional<platform::Bytes> ReadX509(const std::filesystem::path& file);
+
+    // Those in the folder, which is taken in first; without one those that were taken in before.
+    static platform::Authorities authorities(const std::filesystem::path& folder = {});
 
     // The issuer of a certificate in the folder; none for a self-signed one.
     static std::optional<platform::Bytes> sslGetNextChainCert(

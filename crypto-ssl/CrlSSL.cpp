@@ -32,15 +32,12 @@ void CCrlSSL::setTimeout(std::chrono::milliseconds timeout) {
 }
 
 std::optional<Bytes> CCrlSSL::sslGetCrl(ByteView certificate, const std::filesystem::path& folder) {
-    const auto issuer = CCertInfo::sslGetNextChainCert(certificate, folder);
-    if (!issuer) return {};
     TrustStore store;
     store.addFolder(folder);
-    for (Bytes& der : store.listsFor(certificate)) {
-        const auto list = platform::RevocationList::read(der);
-        if (list && list->isWholeListOf(*issuer)) return std::move(der);
-    }
-    return {};
+    Bytes found;
+    platform::RevocationSearch search(certificate, CCertInfo::authorities(folder), &found);
+    for (const Bytes& list : store.listsFor(certificate)) search.look(list);
+    return search.isAnswered() ? std::optional(std::move(found)) : std::nullopt;
 }
 
 int CCrlSSL::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationTime) {

@@ -19,7 +19,7 @@ public:
     static CordelCrypto::COCSPClient responder(std::string url);
     static void setTimeout(std::chrono::milliseconds timeout);  // 0: the usual one
 
-    // The newest list of the certificate's issuer in a folder as "openssl rehash" names its files.
+    // The list that decides about the certificate, from a folder as "openssl rehash" names its files.
     static std::optional<platform::Bytes> sslGetCrl(platform::ByteView certificate,
                                                     const std::filesystem::path& folder);
 

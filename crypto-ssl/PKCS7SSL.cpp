@@ -1,8 +1,5 @@
 #include "crypto-ssl/PKCS7SSL.h"
 
-#include <algorithm>
-
-#include "der/TstInfo.h"
 #include "platform/Cms.h"
 #include "platform/Log.h"
 
@@ -10,7 +7,6 @@ namespace CordelCryptoSSL {
 
 namespace {
 
-using platform::Bytes;
 using platform::ByteView;
 
 const platform::Logger logger("CordelCryptoSSL.CPKCS7SSL");
@@ -18,23 +14,6 @@ const platform::Logger logger("CordelCryptoSSL.CPKCS7SSL");
 int failed(const char* reason) {
     logger.error("error on CMS_verify: ", reason);
     return CPKCS7SSL::notVerified;
-}
-
-// The time of a token if an authority has made it for this signature, else 0: anybody can put another one
-// there.
-int64_t timeOf(ByteView token, ByteView signature) {
-    Bytes tstInfo;
-    CPKCS7SSL::GetTimestampBlob(token, tstInfo);
-    const CAsn1_TSTInfo info(tstInfo);
-    const CAsn1_MessageImprint* const imprint = info.getMessageImprint();
-    const auto algorithm = imprint ? platform::hashAlgByOid(imprint->getHashAlgorithmOID()) : std::nullopt;
-    if (!algorithm ||
-        !std::ranges::equal(platform::digest(*algorithm, signature), imprint->getHashedMessage()) ||
-        CPKCS7SSL::VerifyCMS(token, {}, false) != 0)
-        return 0;
-    const auto stamper = platform::certFacts(CPKCS7SSL::GetSignerCertEx(token, 0));
-    if (!stamper || !stamper->timeStamper) return 0;
-    return CPKCS7SSL::GetTimestampDateTime(tstInfo);
 }
 
 }
@@ -76,7 +55,7 @@ int64_t CPKCS7SSL::GetSigningTime(ByteView message, bool& fromTimestamp) {
     const platform::CmsSigner& signer = read->signers[0];
     for (const auto& attribute : signer.unsignedAttributes) {
         if (attribute.oid != timeStampToken || attribute.values.empty()) continue;
-        if (const int64_t time = timeOf(attribute.values[0], signer.signature)) {
+        if (const int64_t time = GetStampedTime(attribute.values[0], signer.signature)) {
             fromTimestamp = true;
             return time;
         }

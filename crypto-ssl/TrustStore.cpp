@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <new>
 
-#include "platform/Chain.h"
 #include "platform/Ssl.h"
 
 namespace CordelCryptoSSL {
@@ -16,7 +15,6 @@ namespace {
 
 using platform::Bytes;
 using platform::ByteView;
-using platform::FileTime;
 namespace ssl = platform::ssl;
 
 using Path = std::filesystem::path;
@@ -72,27 +70,6 @@ std::vector<Bytes> TrustStore::named(ByteView subject) const {
         name ? X509_STORE_CTX_get1_certs(question.get(), name.get()) : nullptr);
     ERR_clear_error();
     return encoded(found.get());
-}
-
-std::optional<Bytes> TrustStore::issuerOf(ByteView certificate, FileTime when) const {
-    auto found = platform::chooseIssuer(certificate, when, [&](ByteView name) { return named(name); });
-    return found ? std::optional(std::move(found->cert)) : std::nullopt;
-}
-
-std::optional<std::vector<Bytes>> TrustStore::chainOf(ByteView certificate, FileTime when,
-                                                      bool chainModel) const {
-    constexpr size_t longest = 32;  // authorities can certify each other in circles
-    std::vector<Bytes> chain = {{certificate.begin(), certificate.end()}};
-    auto facts = platform::certFacts(certificate);
-    while (facts && !facts->selfSigned && chain.size() < longest) {
-        auto issuer = issuerOf(chain.back(), chainModel ? facts->notBefore : when);
-        if (!issuer) return {};
-        facts = platform::certFacts(*issuer);
-        chain.push_back(std::move(*issuer));
-    }
-    const bool isTrusted =
-        facts && facts->selfSigned && std::ranges::count(named(facts->subject), chain.back());
-    return isTrusted && platform::isPermitted(chain) ? std::optional(std::move(chain)) : std::nullopt;
 }
 
 std::vector<Bytes> TrustStore::listsFor(ByteView certificate) const {

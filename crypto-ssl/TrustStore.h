@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "platform/Bytes.h"
-#include "platform/Time.h"
+#include "platform/RevocationList.h"
 
 struct x509_store_st;
 
@@ -26,23 +26,16 @@ public:
     // With authorities and revocation lists, named as "openssl rehash" does. Its files are read when needed.
     void addFolder(const std::filesystem::path& folder);
 
-    std::vector<platform::Bytes> named(platform::ByteView subject) const;
-
-    // Of a renewed authority the certificate that is valid at this time. None for a self-signed certificate.
-    std::optional<platform::Bytes> issuerOf(platform::ByteView certificate,
-                                            platform::FileTime when = platform::fileTimeNow()) const;
-
-    // From the certificate to its root. Nothing if no trusted root vouches for it. Periods of validity are
-    // for the caller to judge; of a renewed authority the certificate is taken that is valid at this time, or
-    // in the chain model when it issued the next one.
-    std::optional<std::vector<platform::Bytes>> chainOf(platform::ByteView certificate,
-                                                        platform::FileTime when,
-                                                        bool chainModel = false) const;
+    platform::Authorities authorities() const {
+        return [store = *this](platform::ByteView name) { return store.named(name); };
+    }
 
     // The lists of the certificate's issuer, the newest first.
     std::vector<platform::Bytes> listsFor(platform::ByteView certificate) const;
 
 private:
+    std::vector<platform::Bytes> named(platform::ByteView subject) const;
+
     std::shared_ptr<x509_store_st> m_store;
 };
 

@@ -6,6 +6,7 @@
 #include "crypto-ssl/CrlSSL.h"
 #include "crypto-ssl/PKCS7SSL.h"
 #include "crypto/Crl.h"
+#include "platform/Chain.h"
 #include "platform/Cms.h"
 #include "platform/RevocationList.h"
 
@@ -19,7 +20,7 @@ using platform::FileTime;
 
 uint32_t judge(ByteView certificate, const std::vector<Bytes>& lists, FileTime when,
                const TrustStore& trusted) {
-    platform::RevocationSearch search(certificate, [&](ByteView name) { return trusted.named(name); });
+    platform::RevocationSearch search(certificate, trusted.authorities());
     for (const Bytes& list : lists) search.look(list);
     return search.revoked() && *search.revoked() < when ? uint32_t{CVerifyMsg::revoked} : 0;
 }
@@ -63,7 +64,8 @@ uint32_t CVerifyMsg::CheckSigner(ByteView signer, FileTime when, bool isBad, con
                                  const Options& options) {
     uint32_t found = 0;
     if (options.checks & chain) {
-        const auto certificates = trusted.chainOf(signer, when, options.chainModel);
+        const auto certificates =
+            platform::trustedChain(signer, when, trusted.authorities(), options.chainModel);
         const auto facts = platform::certFacts(signer);
         if (!certificates || !facts || !facts->signer)
             found |= issuerMissing;
@@ -92,8 +94,8 @@ uint32_t CVerifyMsg::Check_CRL(ByteView certificate, FileTime when, const TrustS
     if (options.sources & listFolder)
         return judge(certificate, CordelCrypto::CCrl::LoadFolder(options.location), when, trusted);
     if (!(options.sources & ocsp)) return 0;
-    const auto issuer = trusted.issuerOf(certificate);
-    return issuer ? askResponder(certificate, *issuer, options.location, when) : uint32_t{issuerMissing};
+    const auto issuer = platform::chooseIssuer(certificate, platform::fileTimeNow(), trusted.authorities());
+    return issuer ? askResponder(certificate, issuer->cert, options.location, when) : uint32_t{issuerMissing};
 }
 
 }

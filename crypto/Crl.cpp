@@ -160,11 +160,12 @@ bool CCrl::CheckCrlTime(ByteView crl) {
     return list && list->thisUpdate() <= now && now <= list->nextUpdate().value_or(now);
 }
 
-int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationTime) {
+int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationTime,
+                        const platform::Authorities& authorities) {
     const auto list = RevocationList::read(crl);
     if (!list || !platform::certFacts(certificate)) return -1;
     platform::FileTime revoked;
-    switch (list->answer(certificate, revoked)) {
+    switch (list->answer(certificate, revoked, authorities)) {
         case RevocationList::listed:
             revocationTime = platform::toSeconds(revoked);
             return 1;

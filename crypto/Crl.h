@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/Bytes.h"
+#include "platform/Chain.h"
 #include "platform/Time.h"
 
 namespace CordelCrypto {
@@ -37,9 +38,10 @@ public:
     static bool CheckCrlTime(platform::ByteView crl);
 
     // 1 and the time (seconds since 1970) for a listed certificate, 0 for one that isn't, -1 when unreadable.
-    // A list for other certificates, or one that no authority in the stores has signed, is as good as none:
+    // A list for other certificates, or one that none of the authorities has signed, is as good as none:
     // notLoaded.
-    static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl, int64_t& revocationTime);
+    static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl, int64_t& revocationTime,
+                             const platform::Authorities& authorities = platform::storedAuthorities);
 
     static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl,
                              platform::FileTime& revocationTime);

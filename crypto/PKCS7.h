@@ -62,6 +62,9 @@ public:
     static int GetTimestampBlob(platform::ByteView message, platform::Bytes& tstInfo);
     static int64_t GetTimestampDateTime(platform::ByteView tstInfo);  // seconds since 1970; 0: unreadable
     static platform::Bytes GetTimestampHash(platform::ByteView tstInfo);
+    // The time of a token if it is sound and for this signature, else 0: anybody can put another one there.
+    // Whether its maker is trusted is another question.
+    static int64_t GetStampedTime(platform::ByteView token, platform::ByteView signature);
 
     // --- PKCS7Signatures.cpp: what the signers signed
 

@@ -4,6 +4,7 @@
 #include "platform/Cms.h"
 #include "platform/Log.h"
 
+#include <algorithm>
 #include <string_view>
 
 namespace CordelCrypto {
@@ -125,6 +126,21 @@ Bytes CPKCS7::GetTimestampHash(ByteView tstInfo) {
     if (!imprint) return {};
     const ByteView hash = imprint->getHashedMessage();
     return {hash.begin(), hash.end()};
+}
+
+int64_t CPKCS7::GetStampedTime(ByteView token, ByteView signature) {
+    const auto read = platform::readCms(token);
+    if (!read || read->contentType != tstInfoType || !read->content) return 0;
+    const CAsn1_TSTInfo info(*read->content);
+    const CAsn1_MessageImprint* const imprint = info.getMessageImprint();
+    const auto algorithm = imprint ? platform::hashAlgByOid(imprint->getHashAlgorithmOID()) : std::nullopt;
+    const auto stamper = platform::certFacts(platform::signerCertificate(*read, 0));
+    const auto digestOf = [&](platform::HashAlg hash) { return platform::digest(hash, *read->content); };
+    const bool isSound =
+        algorithm && stamper && stamper->timeStamper &&
+        std::ranges::equal(platform::digest(*algorithm, signature), imprint->getHashedMessage()) &&
+        VerifyContent(*read, digestOf);
+    return isSound ? GetTimestampDateTime(*read->content) : 0;
 }
 
 }  // namespace CordelCrypto

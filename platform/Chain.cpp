@@ -27,18 +27,33 @@ bool isSelfSigned(X509* cert) {
     return X509_get_extension_flags(cert) & EXFLAG_SS;
 }
 
-bool isTrusted(X509* root, ByteView der) {
+bool isTrustedRoot(X509* root, ByteView der) {
     const auto trusted = certificatesNamed(ssl::encode<i2d_X509_NAME>(X509_get_subject_name(root)), {"ROOT"});
     return std::ranges::any_of(trusted, [&](const Bytes& each) { return std::ranges::equal(each, der); });
 }
 
-unsigned revocation(ByteView cert, FileTime when, const std::vector<Bytes>& given) {
-    RevocationSearch search(cert, [](ByteView name) { return certificatesNamed(name, {"CA", "ROOT"}); });
-    const auto look = [&](ByteView list) { return search.look(list); };
-    for (const Bytes& list : given) look(list);
+// Anybody can make a self-signed certificate: it counts only in "ROOT".
+std::vector<Bytes> authoritiesFrom(std::initializer_list<const char*> stores, ByteView name) {
+    std::vector<Bytes> found;
+    for (const char* store : stores)
+        for (Bytes& each : certificatesNamed(name, {store}))
+            if (const auto read = ssl::cert(each);
+                read && (std::string_view(store) == "ROOT" || !isSelfSigned(read.get())))
+                found.push_back(std::move(each));
+    return found;
+}
+
+void lookInStores(RevocationSearch& search, ByteView cert) {
     for (const Bytes& name : listIssuers(cert))
         for (const char* store : {"CA", "ROOT"})
-            if (const auto opened = CertStore::open(store)) opened->visitCrls(name, look);
+            if (const auto opened = CertStore::open(store))
+                opened->visitCrls(name, [&](ByteView list) { return search.look(list); });
+}
+
+unsigned revocation(ByteView cert, FileTime when, const std::vector<Bytes>& given) {
+    RevocationSearch search(cert, storedAuthorities);
+    for (const Bytes& list : given) search.look(list);
+    lookInStores(search, cert);
     if (search.isAnswered())
         return search.revoked() && *search.revoked() <= when ? unsigned{chainRevoked} : 0;
     return search.isForged() ? chainRevocationUnknown | chainForgedList : chainRevocationUnknown;
@@ -79,15 +94,35 @@ std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, const Autho
 std::optional<FoundIssuer> findIssuer(ByteView cert, FileTime when, std::initializer_list<const char*> stores,
                                       const std::vector<Bytes>& except) {
     return chooseIssuer(cert, when, [&](ByteView name) {
-        std::vector<Bytes> found;
-        for (const char* store : stores)
-            for (Bytes& each : certificatesNamed(name, {store}))
-                if (const auto read = ssl::cert(each);
-                    read && (std::string_view(store) == "ROOT" || !isSelfSigned(read.get())) &&
-                    !std::ranges::count(except, each))
-                    found.push_back(std::move(each));
+        auto found = authoritiesFrom(stores, name);
+        std::erase_if(found, [&](const Bytes& each) { return std::ranges::count(except, each) > 0; });
         return found;
     });
+}
+
+std::vector<Bytes> storedAuthorities(ByteView name) {
+    return authoritiesFrom({"ROOT", "CA"}, name);
+}
+
+std::optional<std::vector<Bytes>> trustedChain(ByteView cert, FileTime when, const Authorities& authorities,
+                                               bool chainModel) {
+    std::vector<Bytes> chain = {{cert.begin(), cert.end()}};
+    auto facts = certFacts(cert);
+    while (facts && !facts->selfSigned && chain.size() < longestChain) {
+        auto issuer = chooseIssuer(chain.back(), chainModel ? facts->notBefore : when, authorities);
+        if (!issuer) return {};
+        facts = certFacts(issuer->cert);
+        chain.push_back(std::move(issuer->cert));
+    }
+    const bool isKnown =
+        facts && facts->selfSigned && std::ranges::count(authorities(facts->subject), chain.back());
+    return isKnown && isPermitted(chain) ? std::optional(std::move(chain)) : std::nullopt;
+}
+
+bool isTrusted(ByteView cert, FileTime when, const Authorities& authorities) {
+    const auto chain = trustedChain(cert, when, authorities);
+    return chain && std::ranges::all_of(
+                        *chain, [&](const Bytes& each) { return isValidAt(ssl::cert(each).get(), when); });
 }
 
 namespace {
@@ -161,7 +196,7 @@ std::optional<unsigned> chainStatus(ByteView der, FileTime when, const std::vect
         if (!isValidAt(cert.get(), when)) status |= chainNotTimeValid;
         if (isSelfSigned(cert.get())) {
             if (X509_verify(cert.get(), X509_get0_pubkey(cert.get())) != 1) status |= chainBadSignature;
-            return isTrusted(cert.get(), current) ? status : status | chainUntrustedRoot;
+            return isTrustedRoot(cert.get(), current) ? status : status | chainUntrustedRoot;
         }
         const auto issuer = findIssuer(current, when);
         if (!issuer) return status | chainPartial;
@@ -169,6 +204,13 @@ std::optional<unsigned> chainStatus(ByteView der, FileTime when, const std::vect
         chain.push_back(std::move(current));
         cert = ssl::cert(issuer->cert);
     }
+}
+
+std::optional<Bytes> storedList(ByteView cert) {
+    Bytes list;
+    RevocationSearch search(cert, storedAuthorities, &list);
+    lookInStores(search, cert);
+    return search.isAnswered() ? std::optional(std::move(list)) : std::nullopt;
 }
 
 }

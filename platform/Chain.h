@@ -27,6 +27,17 @@ std::optional<FoundIssuer> findIssuer(ByteView cert, FileTime when,
                                       std::initializer_list<const char*> stores = {"ROOT", "CA"},
                                       const std::vector<Bytes>& except = {});
 
+// The certificates with this name that "ROOT" and "CA" hold, a self-signed one only from "ROOT".
+std::vector<Bytes> storedAuthorities(ByteView name);
+
+// From the certificate to its root. Nothing if none of these authorities is a root that vouches for it.
+// Periods of validity are for the caller to judge; of a renewed authority the certificate is taken that is
+// valid at this time, or in the chain model when it issued the next one.
+std::optional<std::vector<Bytes>> trustedChain(ByteView cert, FileTime when, const Authorities& authorities,
+                                               bool chainModel = false);
+// Whether there is such a chain whose certificates are all valid at this time.
+bool isTrusted(ByteView cert, FileTime when, const Authorities& authorities);
+
 // Whether every authority of a chain may have issued what stands below it: by the length of the path, by the
 // names that it is for, and by what its certificate says that nobody here understands. The signer comes
 // first, whom all trust last. Periods of validity don't matter.
@@ -47,5 +58,8 @@ enum ChainStatus : unsigned {
 // is for the certificate and signed by its authority decides; revoked means revoked at that time or before.
 // Nothing if the certificate cannot be read.
 std::optional<unsigned> chainStatus(ByteView cert, FileTime when, const std::vector<Bytes>& crls = {});
+
+// The revocation list in the stores that decides about a certificate, if any.
+std::optional<Bytes> storedList(ByteView cert);
 
 }

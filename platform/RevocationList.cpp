@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/Ber.h"
+#include "platform/Chain.h"
 #include "platform/Ssl.h"
 
 namespace platform {
@@ -164,17 +165,17 @@ bool RevocationList::covers(ByteView der) const {
     return false;
 }
 
-RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked) const {
-    return isFor(der) ? answer(der, revoked, certificatesNamed(issuer_, {"CA", "ROOT"})) : notFor;
-}
-
 RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
-                                              const std::vector<Bytes>& authorities) const {
+                                              const Authorities& authorities) const {
     const auto facts = certFacts(der);
     if (!facts || !hasBegun() || !isFor(der)) return notFor;
-    const auto signer =
-        std::ranges::find_if(authorities, [&](const Bytes& each) { return isSignedBy(each); });
-    if (signer == authorities.end()) return notSigned;
+    const auto isOwnKey = [&](const Bytes& each) { return platform::isSignedBy(der, each); };
+    std::vector<Bytes> signers = authorities(issuer_);
+    std::ranges::stable_partition(signers, isOwnKey);
+    const auto signer = std::ranges::find_if(signers, [&](const Bytes& each) {
+        return isSignedBy(each) && (isOwnKey(each) || isTrusted(each, thisUpdate_, authorities));
+    });
+    if (signer == signers.end()) return notSigned;
 
     constexpr uint8_t certificateIssuer = 29, reason = 21, removed = 8;
     const bool isPart = isPartial();
@@ -202,8 +203,7 @@ RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
         return listed;
     }
     if (!covers(der)) return notFor;
-    const bool isOtherKey = isSameName(issuer_, facts->issuer) && !platform::isSignedBy(der, *signer);
-    return isOtherKey ? notListedByOtherKey : notListed;
+    return isSameName(issuer_, facts->issuer) && !isOwnKey(*signer) ? notListedByOtherKey : notListed;
 }
 
 bool RevocationSearch::look(ByteView der) {
@@ -211,13 +211,16 @@ bool RevocationSearch::look(ByteView der) {
     if (!list) return false;
     if (newest_ && list->thisUpdate() <= *newest_) return true;
     FileTime revoked;
-    const auto answer = list->answer(cert_, revoked, authorities_(list->issuer()));
-    const bool isListed = answer == RevocationList::listed;
+    const auto answer = list->answer(cert_, revoked, authorities_);
     isForged_ |= answer == RevocationList::notSigned;
-    isAnswered_ |= answer != RevocationList::notFor && answer != RevocationList::notSigned;
-    if (!isListed && answer != RevocationList::notListed) return false;
+    if (answer == RevocationList::notFor || answer == RevocationList::notSigned) return false;
+    const bool isLastResort = answer == RevocationList::notListedByOtherKey;
+    if (isLastResort && isAnswered_) return false;
+    isAnswered_ = true;
+    if (decisive_) decisive_->assign(der.begin(), der.end());
+    if (isLastResort) return false;
     newest_ = list->thisUpdate();
-    revoked_ = isListed ? std::optional(revoked) : std::nullopt;
+    revoked_ = answer == RevocationList::listed ? std::optional(revoked) : std::nullopt;
     return true;
 }
 

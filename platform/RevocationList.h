@@ -35,16 +35,17 @@ public:
     // Whether the certificate's issuer writes this list, or somebody that the certificate names for it.
     bool isFor(ByteView cert) const;
 
+    // A list counts when the key that issued the certificate has signed it, or another authority of the name
+    // that the list bears, as after a change of keys. That one must be trusted itself: anybody can take a
+    // name.
     enum Answer {
         notFor,     // made for other certificates
-        notSigned,  // by none of the authorities
+        notSigned,  // by none whose lists count
         notListed,
         notListedByOtherKey,  // of the issuer, which may have a list for each of its keys
         listed
     };
-    Answer answer(ByteView cert,
-                  FileTime& revoked) const;  // by the authorities in the stores "CA" and "ROOT"
-    Answer answer(ByteView cert, FileTime& revoked, const std::vector<Bytes>& authorities) const;
+    Answer answer(ByteView cert, FileTime& revoked, const Authorities& authorities) const;
 
 private:
     // The last octet of the identifiers that begin with 2.5.29.
@@ -65,8 +66,9 @@ private:
 // Looks one certificate up in several lists. The newest one that is for it decides.
 class RevocationSearch {
 public:
-    RevocationSearch(ByteView cert, Authorities authorities)
-        : cert_(cert), authorities_(std::move(authorities)) {}
+    // The list that decides is copied to `decisive` if wanted.
+    RevocationSearch(ByteView cert, Authorities authorities, Bytes* decisive = nullptr)
+        : cert_(cert), authorities_(std::move(authorities)), decisive_(decisive) {}
 
     bool look(ByteView list);  // true when older ones needn't be looked at
     bool isAnswered() const { return isAnswered_; }
@@ -76,6 +78,7 @@ public:
 private:
     const ByteView cert_;
     const Authorities authorities_;
+    Bytes* const decisive_;
     std::optional<FileTime> newest_, revoked_;
     bool isAnswered_ = false, isForged_ = false;
 };

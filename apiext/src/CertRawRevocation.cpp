@@ -8,6 +8,7 @@
 #include "apiext/src/Text.h"
 #include "apiext/src/Time.h"
 #include "apiext/src/VerifySettings.h"
+#include "platform/Chain.h"
 #include "platform/Log.h"
 #include "platform/RevocationList.h"
 
@@ -61,27 +62,19 @@ wxString CCertRaw::GetOcspUri() const {
 
 // The certificate is on the list, or not, or this is no list for it.
 uint32_t CCertRaw::findInList(const wxString& url, const CRevokation::Response& list) {
+    const auto length = uint32_t(m_der.size()), listLength = uint32_t(list->size());
     int64_t time = 0;
-    int found = -1;
-    const auto read = platform::RevocationList::read(*list);
     // The certificate store needn't know an authority from the folder of the SSL flavour.
-    const auto issuer = m_source.ssl ? GetCaCert(this) : nullptr;
-    if (read && issuer) {
-        platform::FileTime revoked;
-        const auto answer = read->answer(
-            m_der, revoked, {{issuer->getCertblob(), issuer->getCertblob() + issuer->getCertsize()}});
-        if (answer == platform::RevocationList::notListed) found = 0;
-        if (answer == platform::RevocationList::listed) found = 1;
-        time = platform::toSeconds(revoked);
-    } else {
-        found = callOr(-1, api().CRL_FindCertInCrl, m_der.data(), uint32_t(m_der.size()), list->data(),
-                       uint32_t(list->size()), &time);
-    }
+    const int found =
+        m_source.ssl && GetCaCert(this)
+            ? callOr(-1, apiSSL().sslCRL_FindCertInCrl, m_der.data(), length, list->data(), listLength, &time,
+                     text::path(m_caPath).c_str())
+            : callOr(-1, api().CRL_FindCertInCrl, m_der.data(), length, list->data(), listLength, &time);
     if (found != 0 && found != 1) return Error::CRL_UNREADABLE;
     // Stored lists are as new as their keeper wants them.
     const bool isFromServer = !url.empty();
-    if (found == 0 && isFromServer && read &&
-        !read->clearsAt(platform::toFileTime(toSeconds(m_signatureTime))))
+    if (found == 0 && isFromServer &&
+        !platform::RevocationList::read(*list)->clearsAt(platform::toFileTime(toSeconds(m_signatureTime))))
         return Error::CRL_UNREADABLE;
     m_revokation.emplace(CRevokation::CRL, url, list);
     if (found == 0) return 0;
@@ -90,20 +83,22 @@ uint32_t CCertRaw::findInList(const wxString& url, const CRevokation::Response& 
     return Error::REVOKED;
 }
 
-// The list of this authority in the certificate store or in the folder of the SSL flavour; null without one.
+// The list in the certificate store or in the folder of the SSL flavour that decides; null without one.
 CRevokation::Response CCertRaw::storedList(bool ssl) const {
-    const auto issuer = GetCaCert(this);
-    if (!issuer) return nullptr;
+    if (!GetCaCert(this)) return nullptr;
+    if (!ssl) {
+        auto list = platform::storedList(m_der);
+        return list ? std::make_shared<const platform::Bytes>(std::move(*list)) : nullptr;
+    }
     uint32_t length = 0;
-    const auto ask = [&](unsigned char* list) {
-        return ssl ? callOr(-1, apiSSL().sslCRL_getCRL, m_der.data(), uint32_t(m_der.size()),
-                            list ? &list : nullptr, &length, text::path(m_caPath).c_str())
-                   : callOr(-1, api().CRL_getCRL, issuer->getCertblob(), uint32_t(issuer->getCertsize()),
-                            list, &length);
+    const auto ask = [&](unsigned char** room) {
+        return callOr(-1, apiSSL().sslCRL_getCRL, m_der.data(), uint32_t(m_der.size()), room, &length,
+                      text::path(m_caPath).c_str());
     };
-    if (ask(nullptr) != 0 || length == 0) return nullptr;
+    if (ask(nullptr) != 0) return nullptr;
     platform::Bytes list(length);
-    if (ask(list.data()) != 0 || length > list.size()) return nullptr;
+    unsigned char* room = list.data();
+    if (ask(&room) != 0) return nullptr;
     list.resize(length);
     return std::make_shared<const platform::Bytes>(std::move(list));
 }

@@ -61,16 +61,20 @@ CPkcs7info::CPkcs7info(Bytes message, bool ssl, const wxString& caPath)
 }
 
 void CPkcs7info::readTime(bool ssl, const wxString& caPath) {
-    const auto sslTime = ssl && !m_isTimeStamp ? apiSSL().sslPKCS7_GetSigningTime : nullptr;
-    m_signingTime =
-        fromSeconds(sslTime         ? sslTime(m_der.data(), uint32_t(m_der.size()), &m_timeFromStamp)
-                    : m_isTimeStamp ? CPKCS7::GetTimestampDateTime(m_message.content.value_or(ByteView()))
-                                    : CPKCS7::GetSigningTime(m_der));
-    if (!m_timeFromStamp) return;
-    for (const auto& attribute : m_message.signers[0].unsignedAttributes)
-        if (attribute.oid == timeStampToken)
-            for (const ByteView token : attribute.values) m_timeFromStamp &= isTrustedStamp(token, caPath);
-    if (!m_timeFromStamp) m_signingTime = fromSeconds(CPKCS7::GetSigningTime(m_der));
+    const platform::CmsSigner& signer = m_message.signers[0];
+    int64_t time = m_isTimeStamp ? CPKCS7::GetTimestampDateTime(m_message.content.value_or(ByteView()))
+                                 : CPKCS7::GetSigningTime(signer);
+    // The earliest time stamp by a trusted authority counts.
+    const auto take = [&](ByteView token) {
+        const int64_t stamped = CPKCS7::GetStampedTime(token, signer.signature);
+        if (!stamped || (m_timeFromStamp && stamped >= time) || !isTrustedStamp(token, caPath)) return;
+        time = stamped;
+        m_timeFromStamp = true;
+    };
+    if (ssl && !m_isTimeStamp)
+        for (const auto& attribute : signer.unsignedAttributes)
+            if (attribute.oid == timeStampToken) std::ranges::for_each(attribute.values, take);
+    m_signingTime = fromSeconds(time);
 }
 
 std::vector<CPKCS7::SignedBy> CPkcs7info::getSigners(const wxDateTime& time) const {

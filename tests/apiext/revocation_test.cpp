@@ -154,6 +154,53 @@ TEST(Revocation, AnOldListClearsNobodyWhoSignedLater) {
     EXPECT_EQ(cert.getRevokation()->getUrl(), lab.crlUrl());
 }
 
+// An authority that has changed its key may keep one list for all its certificates, signed with the new one.
+TEST(Revocation, ListsByAnotherKeyOfTheAuthority) {
+    auto& lab = lab::get();
+    const auto made = lab::run({"bash", "-ec", "cd " + lab.file("").string() + R"(
+        new() { openssl req -config /dev/null -new -nodes -subj "/C=DE/O=Test Lab/CN=$2" -newkey ec \
+            -pkeyopt ec_paramgen_curve:P-256 -keyout $1.key "${@:3}"; }
+        new unknown Unknown -x509 -out unknown.pem
+        printf 'basicConstraints=CA:true\nkeyUsage=cRLSign\n' > lists.ext
+        for by in root unknown; do
+            new by-$by 'Test Ca' -out by-$by.csr
+            openssl x509 -req -in by-$by.csr -CA $by.pem -CAkey $by.key -extfile lists.ext -out by-$by.pem
+            mkdir of-$by
+            openssl ca -config openssl.cnf -name ca -gencrl -cert by-$by.pem -keyfile by-$by.key \
+                -out of-$by/list.crl
+            cp root.pem ca.pem by-$by.pem of-$by
+            openssl rehash of-$by
+        done)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    const struct {
+        const char* folder;
+        const char* certificate;
+        uint32_t stored, named;
+    } cases[] = {
+        {"of-root", "p256", 0, 0},
+        {"of-root", "revoked", 0x80000004, 0x80000004},
+        {"of-unknown", "p256", 0, 0x80000080},
+        {"of-unknown", "revoked", 0, 0x80000080},
+    };
+    for (const auto& row : cases) {
+        const auto folder = lab.file(row.folder);
+        lab.server.on("/list", [&](const lab::Request&) {
+            const auto list = lab::readFile(folder / "list.crl");
+            return lab::Response{std::string(list.begin(), list.end())};
+        });
+        for (const char* name : {"list.crl", "by-root.pem", "by-unknown.pem"})
+            if (exists(folder / name)) copy_file(folder / name, lab.store() / "CA" / name);
+        for (const bool ssl : {false, true}) {
+            CCertRaw cert(lab.der(row.certificate), CCertRaw::CERT, ssl, folder.string());
+            EXPECT_EQ(check(cert, STORED), row.stored) << row.folder << row.certificate << ssl;
+            EXPECT_EQ(check(cert, AT_URL, lab.server.url("/list")), row.named)
+                << row.folder << row.certificate << ssl;
+        }
+        for (const char* name : {"list.crl", "by-root.pem", "by-unknown.pem"})
+            std::filesystem::remove(lab.store() / "CA" / name);
+    }
+}
+
 TEST(Revocation, OneAnswerDoesForEarlierSignatures) {
     auto& lab = lab::get();
     CRevokationCache cache;

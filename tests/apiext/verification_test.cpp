@@ -309,17 +309,33 @@ sed 's#/tsa\.\(pem\|key\)#/own.\1#' openssl.cnf > own.cnf)"});
     const auto value = CordelCrypto::CPKCS7::GetSignatureBlob(bytesOf(signature), 0, true);
     lab::writeFile(file("value"), value.value());
     run({"openssl", "ts", "-query", "-data", file("value"), "-cert", "-out", file("value.tsq")});
-    for (const auto& [authority, result] :
-         {std::pair{"openssl.cnf", 0u},
-          {"own.cnf", Error::SIGNED_NOT_IN_TIME | Error::SIGNED_NOT_IN_CA_TIME}}) {
-        run({"faketime", "-f", "-10d", "openssl", "ts", "-reply", "-config", file(authority), "-section",
-             "tsa", "-queryfile", file("value.tsq"), "-token_out", "-out", file("stamp")});
+    const auto stamp = [](const std::string& name, const std::string& authority, const std::string& ago) {
+        run({"faketime", "-f", ago, "openssl", "ts", "-reply", "-config", file(authority), "-section", "tsa",
+             "-queryfile", file("value.tsq"), "-token_out", "-out", file(name)});
+        return lab::readFile(file(name));
+    };
+    const Bytes then = stamp("then", "openssl.cnf", "-10d"), now = stamp("now", "openssl.cnf", "-0d"),
+                byStranger = stamp("stranger", "own.cnf", "-10d");
+    const uint32_t late = Error::SIGNED_NOT_IN_TIME | Error::SIGNED_NOT_IN_CA_TIME;
+    const struct {
+        const char* what;
+        std::vector<Bytes> stamps;
+        uint32_t result;
+    } cases[] = {
+        {"trusted", {then}, 0},
+        {"by a stranger", {byStranger}, late},
+        {"a stranger's beside it", {byStranger, then}, 0},
+        {"the earliest counts", {now, then}, 0},
+        {"but not a stranger's", {now, byStranger}, late},
+    };
+    for (const auto& row : cases) {
         Bytes message(signature.begin(), signature.end());
-        ASSERT_TRUE(CordelCrypto::CPKCS7::AddTimeStamp(message, lab::readFile(file("stamp")), 0));
+        for (const Bytes& each : row.stamps)
+            ASSERT_TRUE(CordelCrypto::CPKCS7::AddTimeStamp(message, each, 0));
         lab::writeFile(file("message"), message);
         const auto checked = m_provider.CheckDetachedSignature(
             CInputDescriptor(text::fromUtf8(file("content")), text::fromUtf8(file("message"))), settings);
-        EXPECT_EQ(uint32_t(checked->getErrorCode()), result) << authority;
+        EXPECT_EQ(uint32_t(checked->getErrorCode()), row.result) << row.what;
     }
 }
 
