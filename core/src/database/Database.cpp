@@ -1,6 +1,7 @@
 #include "core/src/database/Database.h"
 
 #include <soci/odbc/soci-odbc.h>
+#include <soci/soci.h>
 
 #include <algorithm>
 
@@ -119,6 +120,11 @@ std::optional<std::string> Read(SQLHSTMT statement, size_t column) {
 
 }
 
+Connection::Connection(wxString dsn, wxString user, wxString password)
+    : m_dsn(std::move(dsn)), m_user(std::move(user)), m_password(std::move(password)) {}
+
+Connection::~Connection() = default;
+
 template <class Work>
 auto Connection::Use(const Work& work) {
     const std::lock_guard lock(m_mutex);
@@ -154,7 +160,7 @@ long long Connection::Execute(const std::string& text, const std::vector<Value>&
             std::ranges::copy(values, prepared.values.begin());  // where they are bound
         } else {
             prepared.values = values;
-            prepared.statement.emplace(*m_session);
+            prepared.statement = std::make_unique<soci::statement>(*m_session);
             Prepare(*prepared.statement, text, prepared.values);
         }
         prepared.statement->execute(true);

@@ -1,7 +1,6 @@
 // Databases over ODBC, as SOCI reaches them. Statements bind their values; texts pass as UTF-8.
 #pragma once
 
-#include <soci/soci.h>
 #include <wx/string.h>
 
 #include <exception>
@@ -13,6 +12,11 @@
 #include <string>
 #include <variant>
 #include <vector>
+
+namespace soci {
+class session;
+class statement;
+}
 
 namespace database {
 
@@ -38,8 +42,8 @@ using Value = std::variant<long long, std::string>;
 // next statement tries to reach it again.
 class Connection {
 public:
-    Connection(wxString dsn, wxString user, wxString password)
-        : m_dsn(std::move(dsn)), m_user(std::move(user)), m_password(std::move(password)) {}
+    Connection(wxString dsn, wxString user, wxString password);
+    ~Connection();
 
     void Open();  // only for those who want to know now
     // Binds the values to the parameters in their order. Tells how many rows were changed.
@@ -53,7 +57,7 @@ private:
     // Kept for the next time: preparing one takes longer than what it does.
     struct Prepared {
         std::vector<Value> values;
-        std::optional<soci::statement> statement;
+        std::unique_ptr<soci::statement> statement;
     };
 
     template <class Work>
