@@ -171,9 +171,14 @@ RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
     if (!facts || !hasBegun() || !isFor(der)) return notFor;
     const auto isOwnKey = [&](const Bytes& each) { return platform::isSignedBy(der, each); };
     std::vector<Bytes> signers = authorities(issuer_);
-    std::ranges::stable_partition(signers, isOwnKey);
+    const auto others = std::ranges::stable_partition(signers, isOwnKey).begin();
+    const auto isRoot = [](const Bytes& each) { return certFacts(each)->selfSigned; };
+    const bool isBelowRoot = others != signers.begin() && std::none_of(signers.begin(), others, isRoot);
+    const auto speaksForIt = [&](const Bytes& each) {
+        return !(isBelowRoot && isRoot(each)) && isTrusted(each, thisUpdate_, authorities);
+    };
     const auto signer = std::ranges::find_if(signers, [&](const Bytes& each) {
-        return isSignedBy(each) && (isOwnKey(each) || isTrusted(each, thisUpdate_, authorities));
+        return isSignedBy(each) && (isOwnKey(each) || speaksForIt(each));
     });
     if (signer == signers.end()) return notSigned;
 

@@ -36,8 +36,8 @@ public:
     bool isFor(ByteView cert) const;
 
     // A list counts when the key that issued the certificate has signed it, or another authority of the name
-    // that the list bears, as after a change of keys. That one must be trusted itself: anybody can take a
-    // name.
+    // that the list bears, as after a change of keys. That one must be trusted itself, since anybody can take
+    // a name, and no root speaks for an authority below another one.
     enum Answer {
         notFor,     // made for other certificates
         notSigned,  // by none whose lists count

@@ -162,15 +162,17 @@ TEST(Revocation, ListsByAnotherKeyOfTheAuthority) {
             -pkeyopt ec_paramgen_curve:P-256 -keyout $1.key "${@:3}"; }
         new unknown Unknown -x509 -out unknown.pem
         printf 'basicConstraints=CA:true\nkeyUsage=cRLSign\n' > lists.ext
-        for by in root unknown; do
-            new by-$by 'Test Ca' -out by-$by.csr
-            openssl x509 -req -in by-$by.csr -CA $by.pem -CAkey $by.key -extfile lists.ext -out by-$by.pem
-            mkdir of-$by
-            openssl ca -config openssl.cnf -name ca -gencrl -cert by-$by.pem -keyfile by-$by.key \
-                -out of-$by/list.crl
-            cp root.pem ca.pem by-$by.pem of-$by
-            openssl rehash of-$by
-        done)"});
+        authority() {  # FOLDER ISSUER...
+            mkdir $1
+            new $1 'Test Ca' -out $1.csr
+            openssl x509 -req -in $1.csr -extfile lists.ext -out $1/other.pem "${@:2}"
+            openssl ca -config openssl.cnf -name ca -gencrl -cert $1/other.pem -keyfile $1.key -out $1/list.crl
+            cp root.pem ca.pem $1
+            openssl rehash $1
+        }
+        authority of-root -CA root.pem -CAkey root.key
+        authority of-unknown -CA unknown.pem -CAkey unknown.key
+        authority of-itself -signkey of-itself.key)"});
     ASSERT_EQ(made.code, 0) << made.text;
     const struct {
         const char* folder;
@@ -181,6 +183,7 @@ TEST(Revocation, ListsByAnotherKeyOfTheAuthority) {
         {"of-root", "revoked", 0x80000004, 0x80000004},
         {"of-unknown", "p256", 0, 0x80000080},
         {"of-unknown", "revoked", 0, 0x80000080},
+        {"of-itself", "revoked", 0, 0x80000080},
     };
     for (const auto& row : cases) {
         const auto folder = lab.file(row.folder);
@@ -188,16 +191,15 @@ TEST(Revocation, ListsByAnotherKeyOfTheAuthority) {
             const auto list = lab::readFile(folder / "list.crl");
             return lab::Response{std::string(list.begin(), list.end())};
         });
-        for (const char* name : {"list.crl", "by-root.pem", "by-unknown.pem"})
-            if (exists(folder / name)) copy_file(folder / name, lab.store() / "CA" / name);
+        for (const char* name : {"list.crl", "other.pem"})
+            copy_file(folder / name, lab.store() / "CA" / name);
         for (const bool ssl : {false, true}) {
             CCertRaw cert(lab.der(row.certificate), CCertRaw::CERT, ssl, folder.string());
             EXPECT_EQ(check(cert, STORED), row.stored) << row.folder << row.certificate << ssl;
             EXPECT_EQ(check(cert, AT_URL, lab.server.url("/list")), row.named)
                 << row.folder << row.certificate << ssl;
         }
-        for (const char* name : {"list.crl", "by-root.pem", "by-unknown.pem"})
-            std::filesystem::remove(lab.store() / "CA" / name);
+        for (const char* name : {"list.crl", "other.pem"}) std::filesystem::remove(lab.store() / "CA" / name);
     }
 }
 
