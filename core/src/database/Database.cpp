@@ -42,10 +42,6 @@ bool IsAway(const std::exception& error) {
     return state.starts_with("08") || state.starts_with("57P");
 }
 
-bool IsRefused(const std::exception& error) {
-    return StateOf(error).starts_with("22");
-}
-
 long long Integer(const Row& row, const std::string& column, long long missing) {
     const auto& value = row.at(column);
     return value ? std::strtoll(value->c_str(), nullptr, 10) : missing;
@@ -75,6 +71,13 @@ void TryToConnect(std::string source) {
     ::SQLFreeHandle(SQL_HANDLE_DBC, connection);
     ::SQLFreeHandle(SQL_HANDLE_ENV, environment);
     if (error) throw *error;
+}
+
+std::vector<Value> Latin1(std::vector<Value> values) {
+    for (Value& value : values)
+        if (auto* bytes = std::get_if<std::string>(&value))
+            *bytes = text::utf8(text::fromLatin1(text::latin1(text::fromUtf8(*bytes))));
+    return values;
 }
 
 void Prepare(soci::statement& statement, const std::string& text, const std::vector<Value>& values) {
@@ -137,7 +140,9 @@ auto Connection::Use(const Work& work) {
     }
     try {
         return work();
-    } catch (...) {
+    } catch (const std::exception& error) {
+        const std::string state = StateOf(error);
+        m_isLatin1 |= state == "22P05" || state == "22007";  // its encoding lacks a character
         m_prepared.clear();
         // The driver doesn't close a connection within a transaction, which would keep its rows locked.
         if (std::exchange(m_together, false)) try {
@@ -156,10 +161,11 @@ void Connection::Open() {
 long long Connection::Execute(const std::string& text, const std::vector<Value>& values) {
     return Use([&] {
         Prepared& prepared = m_prepared[text];
+        const std::vector<Value> written = m_isLatin1 ? Latin1(values) : values;
         if (prepared.statement) {
-            std::ranges::copy(values, prepared.values.begin());  // where they are bound
+            std::ranges::copy(written, prepared.values.begin());  // where they are bound
         } else {
-            prepared.values = values;
+            prepared.values = written;
             prepared.statement = std::make_unique<soci::statement>(*m_session);
             Prepare(*prepared.statement, text, prepared.values);
         }

@@ -27,8 +27,6 @@ std::string ConnectionText(const wxString& dsn, const wxString& user, const wxSt
 std::string ErrorText(const std::exception& error);
 // Whether the database can't be reached now, as while it is maintained. A wrong password looks the same.
 bool IsAway(const std::exception& error);
-// Whether it can't hold a value, such as characters that its encoding lacks.
-bool IsRefused(const std::exception& error);
 
 // What a query found, by the names of its columns; nothing for NULL. Drivers write numbers as text, too.
 using Row = std::map<std::string, std::optional<std::string>>;
@@ -39,7 +37,8 @@ wxString Text(const Row& row, const std::string& column);
 using Value = std::variant<long long, std::string>;
 
 // A data source for several threads. It may go away for a while: what is asked of it then throws, and the
-// next statement tries to reach it again.
+// next statement tries to reach it again. It may also lack characters of a text: whoever repeats the
+// statement then writes plainer ones.
 class Connection {
 public:
     Connection(wxString dsn, wxString user, wxString password);
@@ -68,6 +67,7 @@ private:
     std::unique_ptr<soci::session> m_session;
     std::map<std::string, Prepared> m_prepared;
     bool m_together = false;
+    bool m_isLatin1 = false;  // it may lack other characters
 };
 
 }

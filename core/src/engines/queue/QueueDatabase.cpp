@@ -204,17 +204,10 @@ bool QueueDatabase::UpdateDocumentStatusSave(const QueueTask& task) {
 }
 
 void QueueDatabase::UpdateDocumentStatus(long long task, int status, int result, const wxString& message) {
-    namespace text = cordelapi::text;
-    const wxString shown = WithoutQuotes(message);
-    try {
-        m_connection.Execute(
-            "UPDATE tasks SET statusid = :status, remotemsg = :message, processresult = :result, "
-            "processed = :now WHERE id = :id",
-            {status, Bytes(m_isLatin1 ? text::fromLatin1(text::latin1(shown)) : shown), result, Now(), task});
-    } catch (const std::exception& error) {
-        m_isLatin1 |= database::IsRefused(error);  // when the caller tries again
-        throw;
-    }
+    m_connection.Execute(
+        "UPDATE tasks SET statusid = :status, remotemsg = :message, processresult = :result, "
+        "processed = :now WHERE id = :id",
+        {status, Bytes(WithoutQuotes(message)), result, Now(), task});
 }
 
 void QueueDatabase::UpdateDocuStatusSetProcess(long long task, int status,

@@ -100,5 +100,4 @@ private:
     const bool m_remote;
     int m_version = 0;
     long long m_engine = -1;
-    bool m_isLatin1 = false;  // the database may lack other characters
 };
