@@ -169,22 +169,22 @@ RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
                                               const Authorities& authorities) const {
     const auto facts = certFacts(der);
     if (!facts || !hasBegun() || !isFor(der)) return notFor;
+    bool ofIssuer = isSameName(issuer_, facts->issuer);
     const auto isOwnKey = [&](const Bytes& each) { return platform::isSignedBy(der, each); };
-    std::vector<Bytes> signers = authorities(issuer_);
-    const auto others = std::ranges::stable_partition(signers, isOwnKey).begin();
     const auto isRoot = [](const Bytes& each) { return certFacts(each)->selfSigned; };
-    const bool isBelowRoot = others != signers.begin() && std::none_of(signers.begin(), others, isRoot);
-    const auto speaksForIt = [&](const Bytes& each) {
-        return !(isBelowRoot && isRoot(each)) && isTrusted(each, thisUpdate_, authorities);
+    const auto speaksForIssuer = [&](const Bytes& each) {
+        const auto issuer =
+            ofIssuer && isRoot(each) ? chooseIssuer(der, thisUpdate_, authorities) : std::nullopt;
+        return (!issuer || isRoot(issuer->cert)) && isTrusted(each, thisUpdate_, authorities);
     };
+    const std::vector<Bytes> signers = authorities(issuer_);
     const auto signer = std::ranges::find_if(signers, [&](const Bytes& each) {
-        return isSignedBy(each) && (isOwnKey(each) || speaksForIt(each));
+        return isSignedBy(each) && (isOwnKey(each) || speaksForIssuer(each));
     });
     if (signer == signers.end()) return notSigned;
 
     constexpr uint8_t certificateIssuer = 29, reason = 21, removed = 8;
     const bool isPart = isPartial();
-    bool ofIssuer = isSameName(issuer_, facts->issuer);
     Walk entries(entries_);
     while (const auto entry = entries.next(sequence)) {
         Walk fields(entry->content);
