@@ -206,9 +206,14 @@ std::optional<unsigned> chainStatus(ByteView der, FileTime when, const std::vect
     }
 }
 
-std::optional<Bytes> storedList(ByteView cert) {
+std::optional<Bytes> storedList(ByteView cert, ByteView issuer) {
     Bytes list;
-    RevocationSearch search(cert, storedAuthorities, &list);
+    const auto authorities = [&](ByteView name) {
+        auto found = storedAuthorities(name);
+        found.emplace_back(issuer.begin(), issuer.end());
+        return found;
+    };
+    RevocationSearch search(cert, authorities, &list);
     lookInStores(search, cert);
     return search.isAnswered() ? std::optional(std::move(list)) : std::nullopt;
 }

@@ -59,7 +59,7 @@ enum ChainStatus : unsigned {
 // Nothing if the certificate cannot be read.
 std::optional<unsigned> chainStatus(ByteView cert, FileTime when, const std::vector<Bytes>& crls = {});
 
-// The revocation list in the stores that decides about a certificate, if any.
-std::optional<Bytes> storedList(ByteView cert);
+// The revocation list in the stores that decides about a certificate, if any. They needn't hold its issuer.
+std::optional<Bytes> storedList(ByteView cert, ByteView issuer);
 
 }

@@ -85,9 +85,10 @@ uint32_t CCertRaw::findInList(const wxString& url, const CRevokation::Response& 
 
 // The list in the certificate store or in the folder of the SSL flavour that decides; null without one.
 CRevokation::Response CCertRaw::storedList(bool ssl) const {
-    if (!GetCaCert(this)) return nullptr;
+    const auto issuer = GetCaCert(this);
+    if (!issuer) return nullptr;
     if (!ssl) {
-        auto list = platform::storedList(m_der);
+        auto list = platform::storedList(m_der, issuer->der());
         return list ? std::make_shared<const platform::Bytes>(std::move(*list)) : nullptr;
     }
     uint32_t length = 0;

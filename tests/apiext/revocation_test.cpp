@@ -203,6 +203,22 @@ TEST(Revocation, ListsByAnotherKeyOfTheAuthority) {
     }
 }
 
+// With a proxy the certificate store is asked for lists, whose authority may be known to the folder only.
+TEST(Revocation, StoredListsOfAuthoritiesInAFolder) {
+    auto& lab = lab::get();
+    const auto folder = lab.file("behind-proxy"), store = lab.store() / "CA";
+    create_directory(folder);
+    for (const char* name : {"root.pem", "ca.pem"}) copy_file(lab.file(name), folder / name);
+    std::filesystem::remove(store / "ca.pem");
+    copy_file(lab.file("ca.crl"), store / "ca.crl");
+    for (const auto& [name, result] : {std::pair{"p256", 0u}, {"revoked", 0x80000004}}) {
+        CCertRaw cert(lab.der(name), CCertRaw::CERT, true, folder.string());
+        EXPECT_EQ(uint32_t(cert.CheckRevocation({.method = STORED, .noOpenSSL = true})), result) << name;
+    }
+    std::filesystem::remove(store / "ca.crl");
+    copy_file(lab.file("ca.pem"), store / "ca.pem");
+}
+
 TEST(Revocation, OneAnswerDoesForEarlierSignatures) {
     auto& lab = lab::get();
     CRevokationCache cache;
