@@ -54,7 +54,22 @@ bool SourceFile::isInPlace() const {
 }
 
 bool SourceFile::remove() const {
-    return isInPlace() && ::unlinkat(folder_, name_.c_str(), 0) == 0;
+    if (!isInPlace()) return false;
+    // It goes out of the way before the last look: who replaces it, or begins to write to it, at this very
+    // moment would lose that.
+    const std::string hidden = "." + name_.substr(0, 200) + ".removed";
+    if (::renameat(folder_, name_.c_str(), folder_, hidden.c_str()) != 0) return false;
+    struct stat there;
+    const auto now = facts();
+    const bool isOurs = ::fstatat(folder_, hidden.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
+                        there.st_ino == opened_.inode && now && now->isSameContent(opened_) &&
+                        writer() != Writer::some;
+    if (isOurs && ::unlinkat(folder_, hidden.c_str(), 0) == 0) return true;
+    const int error = isOurs ? errno : ESTALE;
+    const Path folder = "/proc/self/fd/" + std::to_string(int(folder_));
+    moveNoReplace(folder / hidden, folder / name_);
+    errno = error;
+    return false;
 }
 
 bool SourceFile::moveTo(const Path& target) const {

@@ -24,7 +24,7 @@ public:
     const FileFacts& opened() const { return opened_; }  // as it was then
     std::optional<FileFacts> facts() const { return fileFacts(file_); }
 
-    // Both fail with ESTALE when something else has taken its place.
+    // Both fail with ESTALE when something else has taken its place; the first also when it was written to.
     bool remove() const;
     bool moveTo(const Path& target) const;  // replaces the target; works across file systems
 

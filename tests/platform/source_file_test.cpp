@@ -66,6 +66,19 @@ TEST_F(SourceFiles, StaysWhatItWasWhateverTakesItsName) {
     EXPECT_EQ(get(root / "a"), "somebody else's");
 }
 
+TEST_F(SourceFiles, WhatWasWrittenMeanwhileIsNotRemoved) {
+    put("in/a", "document");
+    const SourceFile source = open("a");
+    std::ofstream writer(root / "in/a");
+    EXPECT_FALSE(source.remove());
+    writer << "another" << std::flush;
+    writer.close();
+    EXPECT_FALSE(source.remove());
+    EXPECT_EQ(get(root / "in/a"), "another");
+    EXPECT_TRUE(open("a").remove());
+    EXPECT_EQ(std::distance(fs::directory_iterator(root / "in"), fs::directory_iterator()), 1);  // "sub"
+}
+
 TEST_F(SourceFiles, TellsWhatMayBeTakenAway) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
     ::chmod(root.c_str(), 0755);
