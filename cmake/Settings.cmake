@@ -22,8 +22,10 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
-# A change inside a library relinks none of its users. They say only when they start that a function is gone.
+# A change inside a library relinks none of its users. That a function is gone they say when they start, not with
+# the first document that needs it.
 set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
+add_link_options(-Wl,-z,now)
 
 # Libraries find each other, and the two that are opened by name, beside themselves.
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)

@@ -34,6 +34,13 @@ std::pair<std::string, std::string> timestampsFrom(const std::string& url) {
 }
 const std::pair<std::string, std::string> stampedPdfs{"<pdf>PDF_SIG</pdf>", "<pdf>PDF_TIMESTAMP_SIG</pdf>"};
 
+std::pair<std::string, std::string> keyFile(const fs::path& path, const std::string& password) {
+    return {"</configuration>", "<pkcs12settings><filename>" + path.string() +
+                                    "</filename><password type=\"none\">" + password +
+                                    "</password></pkcs12settings></configuration>"};
+}
+const std::pair<std::string, std::string> keyFromFile{"WINDOWS_CERTSTORE", "PKCS#12"};
+
 const std::pair<std::string, std::string> metaFiles{
     "<priority>1</priority>", "<priority>1</priority><metafiles><enabled>true</enabled></metafiles>"};
 
@@ -217,10 +224,13 @@ TEST(Road, DocumentsThatStayAreToldOnceAndKeepNobodyWaiting) {
 }
 
 TEST(Road, DocumentsWaitWhileTheOutputFolderIsAway) {
-    Server server;
+    const fs::path key = lab::get().file("renewed.p12");
+    fs::copy(lab::get().pkcs12("p256"), key);
+    Server server({keyFromFile, keyFile(key, lab::Lab::pkcs12Password)});
     fs::remove(server.path("out"));
     server.start();
     ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "signing starts when what is missing is there")));
+    fs::copy(lab::get().pkcs12("p384"), key, fs::copy_options::overwrite_existing);
     fs::create_directory(server.path("out"));
     ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "session was successfully opened")));
     const auto names = dropMany(server, 300);
@@ -373,17 +383,6 @@ TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     EXPECT_TRUE(fs::remove(server.path("out/1000.pdf.task")));
     expectAllSigned(server, names);
     EXPECT_EQ(fs::last_write_time(whole), time) << server.output();
-}
-
-namespace {
-
-std::pair<std::string, std::string> keyFile(const fs::path& path, const std::string& password) {
-    return {"</configuration>", "<pkcs12settings><filename>" + path.string() +
-                                    "</filename><password type=\"none\">" + password +
-                                    "</password></pkcs12settings></configuration>"};
-}
-const std::pair<std::string, std::string> keyFromFile{"WINDOWS_CERTSTORE", "PKCS#12"};
-
 }
 
 TEST(Road, ConfigurationWithATypingErrorStaysAsItIs) {

@@ -223,11 +223,17 @@ void QuillmarkCore::DoAutostart() {
 }
 
 void QuillmarkCore::TryAgain() {
-    // A signing service that was away has not told of its certificates yet.
+    const auto isSelected = [selected = GetCertificate()](const auto& offered) {
+        return selected && std::ranges::equal(offered->der(), selected->der());
+    };
+    // A signing service that was away has not told of its certificates yet, and one in the store may have
+    // been renewed meanwhile.
     if (m_useRemoteSign && !GetRemoteSignCertInfo())
         AutostartRemote();
-    else
+    else if (m_useRemoteSign || m_timestampInstance || std::ranges::any_of(GetCertificates(), isSelected))
         Start(true);
+    else
+        AutostartLocal();
 }
 
 void QuillmarkCore::AutostartLocal() {
