@@ -161,6 +161,10 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, Capture, testing::ValuesIn(systems),
                          [](const auto& system) { return std::string(system.param.name); });
 
+// For what is the same in all of them and takes long.
+class OneCapture : public Capture {};
+INSTANTIATE_TEST_SUITE_P(, OneCapture, testing::Values(systems[0]));
+
 }
 
 TEST_P(Capture, BatchIsSignedWhenItsIndexIsWhole) {
@@ -231,6 +235,30 @@ TEST_P(Capture, RejectedBatchStaysTogetherWhileTheErrorFolderIsFull) {
     server->stop(SIGTERM);
     for (const std::string& name : names) EXPECT_TRUE(fs::exists(error / FolderOf("B") / (name + ".pdf")));
     EXPECT_EQ(Indexes(GetParam().indexError), 1u);
+    ::umount(error.c_str());
+}
+
+// What had reached the output folder before its signature couldn't is taken back, and must not count as
+// delivered when the batch is taken up again.
+TEST_P(OneCapture, DocumentWithoutPlaceForItsSignatureIsKept) {
+    Configure({{"<pdf>PDF_SIG</pdf>", "<pdf>SMIME_DETACHED</pdf>"}});
+    const fs::path error = server->path("error"), inTheWay = server->path("out/1.pdf.p7s");
+    if (::mount("tmpfs", error.c_str(), "tmpfs", 0, "size=4m") != 0)
+        GTEST_SKIP() << "needs a disk of its own";
+    std::ofstream(error / ".rest") << std::string(5 << 20, 'x');
+    fs::create_directories(inTheWay / "x");
+    Drop("B", {"1"});
+    DropIndex("B", {"1"});
+    server->start();
+    const auto end = std::chrono::steady_clock::now() + 30s;
+    while (server->output().find("can't be brought to") == std::string::npos &&
+           std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(10ms);
+    fs::remove_all(inTheWay);
+    fs::remove(error / ".rest");
+    EXPECT_TRUE(Finishes()) << server->output();
+    server->stop(SIGTERM);
+    EXPECT_TRUE(fs::exists(error / "1.pdf")) << server->output();
     ::umount(error.c_str());
 }
 

@@ -89,6 +89,7 @@ bool CBatchEngine::MoveFiles(Batch& batch) {
 
 // False when a stop came, or the output folder went, before the document was in its place.
 bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
+    if (document.fate == BatchDocument::Rejected) return true;
     filing::Outputs placed;
     for (StagedDocument& output : document.outputs) {
         const Path copy = output.copy;
@@ -110,8 +111,10 @@ bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
         if (output.isPromised && (answer == EngineNotRunning || !filing::IsWritableFolder(m_kind.output)))
             return false;
         Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));
-        placed.Remove();
         document.fate = BatchDocument::Rejected;
+        // Recorded first: whoever takes the batch up again believes that what has gone was delivered.
+        if (!output.isPromised || (batch_record::Write(m_record, batch) && platform::SyncTogether::syncNow()))
+            placed.Remove();
         break;
     }
     return true;
