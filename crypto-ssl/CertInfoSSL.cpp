@@ -97,7 +97,14 @@ std::optional<Bytes> CCertInfo::ReadX509(const Path& file) {
 platform::Authorities CCertInfo::authorities(const Path& folder) {
     InitSSL_CAStore(folder);
     const std::lock_guard lock(trustedMutex);
-    return trusted.store.authorities();
+    auto known = trusted.store.authorities();
+    // Lists are replaced from time to time, and a store reads each one only once.
+    known.visitLists = [from = trusted.folder](ByteView name, const std::function<bool(ByteView)>& take) {
+        TrustStore lists;
+        lists.addFolder(from);
+        lists.authorities().visitLists(name, take);
+    };
+    return known;
 }
 
 std::optional<Bytes> CCertInfo::sslGetNextChainCert(ByteView certificate, const Path& folder,

@@ -4,7 +4,6 @@
 
 #include "crypto-ssl/CertInfoSSL.h"
 #include "crypto-ssl/Proxy.h"
-#include "crypto-ssl/TrustStore.h"
 #include "platform/RevocationList.h"
 #include "platform/Ssl.h"
 
@@ -32,12 +31,9 @@ void CCrlSSL::setTimeout(std::chrono::milliseconds timeout) {
 }
 
 std::optional<Bytes> CCrlSSL::sslGetCrl(ByteView certificate, const std::filesystem::path& folder) {
-    TrustStore store;
-    store.addFolder(folder);
     Bytes found;
-    platform::RevocationSearch search(certificate, CCertInfo::authorities(folder), &found);
-    for (const Bytes& list : store.listsFor(certificate)) search.look(list);
-    return search.isAnswered() ? std::optional(std::move(found)) : std::nullopt;
+    const auto revocation = platform::revocationOf(certificate, CCertInfo::authorities(folder), &found);
+    return revocation.isKnown ? std::optional(std::move(found)) : std::nullopt;
 }
 
 int CCrlSSL::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationTime) {

@@ -20,16 +20,43 @@ namespace ssl = platform::ssl;
 using Path = std::filesystem::path;
 
 using Question = ssl::Owned<X509_STORE_CTX, X509_STORE_CTX_free>;
-Question ask(X509_STORE* store, X509* certificate) {
+Question ask(X509_STORE* store) {
     Question question(X509_STORE_CTX_new());
-    if (X509_STORE_CTX_init(question.get(), store, certificate, nullptr) != 1) throw std::bad_alloc();
+    if (X509_STORE_CTX_init(question.get(), store, nullptr, nullptr) != 1) throw std::bad_alloc();
     return question;
 }
 
-std::vector<Bytes> encoded(const STACK_OF(X509) * certificates) {
+ssl::Name nameOf(ByteView der) {
+    return ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
+}
+
+std::vector<Bytes> certificatesNamed(X509_STORE* store, ByteView subject) {
+    const auto name = nameOf(subject);
+    const Question question = ask(store);
+    const ssl::Owned<STACK_OF(X509), [](STACK_OF(X509) * all) { sk_X509_pop_free(all, X509_free); }> found(
+        name ? X509_STORE_CTX_get1_certs(question.get(), name.get()) : nullptr);
+    ERR_clear_error();
     std::vector<Bytes> result;
-    for (int i = 0; i < sk_X509_num(certificates); ++i)
-        result.push_back(ssl::encode<i2d_X509>(sk_X509_value(certificates, i)));
+    for (int i = 0; i < sk_X509_num(found.get()); ++i)
+        result.push_back(ssl::encode<i2d_X509>(sk_X509_value(found.get(), i)));
+    return result;
+}
+
+// The newest first.
+std::vector<Bytes> listsNamed(X509_STORE* store, ByteView issuer) {
+    const auto name = nameOf(issuer);
+    const Question question = ask(store);
+    const ssl::Owned<STACK_OF(X509_CRL),
+                     [](STACK_OF(X509_CRL) * lists) { sk_X509_CRL_pop_free(lists, X509_CRL_free); }>
+        found(name ? X509_STORE_CTX_get1_crls(question.get(), name.get()) : nullptr);
+    ERR_clear_error();
+    std::vector<const X509_CRL*> lists;
+    for (int i = 0; i < sk_X509_CRL_num(found.get()); ++i) lists.push_back(sk_X509_CRL_value(found.get(), i));
+    std::ranges::stable_sort(lists, std::greater(), [](const X509_CRL* list) {
+        return ssl::fileTime(X509_CRL_get0_lastUpdate(list));
+    });
+    std::vector<Bytes> result;
+    for (const X509_CRL* list : lists) result.push_back(ssl::encode<i2d_X509_CRL>(list));
     return result;
 }
 
@@ -63,31 +90,12 @@ bool TrustStore::add(ByteView certificate) {
     return read && X509_STORE_add_cert(m_store.get(), read.get()) == 1;
 }
 
-std::vector<Bytes> TrustStore::named(ByteView subject) const {
-    const auto name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(subject);
-    const Question question = ask(m_store.get(), nullptr);
-    const ssl::Owned<STACK_OF(X509), [](STACK_OF(X509) * all) { sk_X509_pop_free(all, X509_free); }> found(
-        name ? X509_STORE_CTX_get1_certs(question.get(), name.get()) : nullptr);
-    ERR_clear_error();
-    return encoded(found.get());
-}
-
-std::vector<Bytes> TrustStore::listsFor(ByteView certificate) const {
-    const auto subject = ssl::cert(certificate);
-    const Question question = ask(m_store.get(), subject.get());
-    if (!subject) return {};
-    const ssl::Owned<STACK_OF(X509_CRL),
-                     [](STACK_OF(X509_CRL) * lists) { sk_X509_CRL_pop_free(lists, X509_CRL_free); }>
-        found(X509_STORE_CTX_get1_crls(question.get(), X509_get_issuer_name(subject.get())));
-    ERR_clear_error();
-    std::vector<const X509_CRL*> lists;
-    for (int i = 0; i < sk_X509_CRL_num(found.get()); ++i) lists.push_back(sk_X509_CRL_value(found.get(), i));
-    std::ranges::stable_sort(lists, std::greater(), [](const X509_CRL* list) {
-        return ssl::fileTime(X509_CRL_get0_lastUpdate(list));
-    });
-    std::vector<Bytes> result;
-    for (const X509_CRL* list : lists) result.push_back(ssl::encode<i2d_X509_CRL>(list));
-    return result;
+platform::Authorities TrustStore::authorities() const {
+    return {[store = m_store](ByteView name) { return certificatesNamed(store.get(), name); },
+            [store = m_store](ByteView name, const std::function<bool(ByteView)>& take) {
+                for (const Bytes& list : listsNamed(store.get(), name))
+                    if (take(list)) return;
+            }};
 }
 
 }

@@ -26,16 +26,9 @@ public:
     // With authorities and revocation lists, named as "openssl rehash" does. Its files are read when needed.
     void addFolder(const std::filesystem::path& folder);
 
-    platform::Authorities authorities() const {
-        return [store = *this](platform::ByteView name) { return store.named(name); };
-    }
-
-    // The lists of the certificate's issuer, the newest first.
-    std::vector<platform::Bytes> listsFor(platform::ByteView certificate) const;
+    platform::Authorities authorities() const;
 
 private:
-    std::vector<platform::Bytes> named(platform::ByteView subject) const;
-
     std::shared_ptr<x509_store_st> m_store;
 };
 

@@ -18,11 +18,9 @@ using platform::Bytes;
 using platform::ByteView;
 using platform::FileTime;
 
-uint32_t judge(ByteView certificate, const std::vector<Bytes>& lists, FileTime when,
-               const TrustStore& trusted) {
-    platform::RevocationSearch search(certificate, trusted.authorities());
-    for (const Bytes& list : lists) search.look(list);
-    return search.revoked() && *search.revoked() < when ? uint32_t{CVerifyMsg::revoked} : 0;
+uint32_t judge(ByteView certificate, const platform::Authorities& authorities, FileTime when) {
+    const auto revoked = platform::revocationOf(certificate, authorities).since;
+    return revoked && *revoked < when ? uint32_t{CVerifyMsg::revoked} : 0;
 }
 
 uint32_t askResponder(ByteView certificate, ByteView issuer, std::string url, FileTime when) {
@@ -88,13 +86,17 @@ bool CVerifyMsg::Check_TimeNested_CA(const std::vector<Bytes>& chain, FileTime w
 
 uint32_t CVerifyMsg::Check_CRL(ByteView certificate, FileTime when, const TrustStore& trusted,
                                const Options& options) {
-    if (options.sources & storedLists)
-        return judge(certificate, trusted.listsFor(certificate), when, trusted);
+    platform::Authorities authorities = trusted.authorities();
+    if (options.sources & storedLists) return judge(certificate, authorities, when);
     if (options.sources & distributionPoints) return 0;
-    if (options.sources & listFolder)
-        return judge(certificate, CordelCrypto::CCrl::LoadFolder(options.location), when, trusted);
+    if (options.sources & listFolder) {
+        authorities.visitLists = [&](ByteView, const std::function<bool(ByteView)>& take) {
+            std::ranges::for_each(CordelCrypto::CCrl::LoadFolder(options.location), take);
+        };
+        return judge(certificate, authorities, when);
+    }
     if (!(options.sources & ocsp)) return 0;
-    const auto issuer = platform::chooseIssuer(certificate, platform::fileTimeNow(), trusted.authorities());
+    const auto issuer = platform::chooseIssuer(certificate, platform::fileTimeNow(), authorities);
     return issuer ? askResponder(certificate, issuer->cert, options.location, when) : uint32_t{issuerMissing};
 }
 

@@ -162,19 +162,21 @@ bool CCrl::CheckCrlTime(ByteView crl) {
 
 int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationTime,
                         const platform::Authorities& authorities) {
-    const auto list = RevocationList::read(crl);
-    if (!list || !platform::certFacts(certificate)) return -1;
-    platform::FileTime revoked;
-    switch (list->answer(certificate, revoked, authorities)) {
-        case RevocationList::listed:
-            revocationTime = platform::toSeconds(revoked);
-            return 1;
-        case RevocationList::notListed:
-        case RevocationList::notListedByOtherKey:
-            return 0;
-        default:
-            return notLoaded;
+    if (!RevocationList::read(crl) || !platform::certFacts(certificate)) return -1;
+    platform::Authorities known = authorities;
+    known.visitLists = [&](ByteView, const std::function<bool(ByteView)>& take) { take(crl); };
+    auto found = platform::revocationOf(certificate, known);
+    if (!found.otherSigner.empty()) {
+        known.visitLists = [&](ByteView name, const std::function<bool(ByteView)>& take) {
+            take(crl);
+            authorities.visitLists(name, take);
+        };
+        found = platform::revocationOf(certificate, known);
     }
+    if (!found.isKnown) return notLoaded;
+    if (!found.since) return 0;
+    revocationTime = platform::toSeconds(*found.since);
+    return 1;
 }
 
 int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, platform::FileTime& revocationTime) {

@@ -37,11 +37,11 @@ public:
     // Whether this is a list that is valid now.
     static bool CheckCrlTime(platform::ByteView crl);
 
-    // 1 and the time (seconds since 1970) for a listed certificate, 0 for one that isn't, -1 when unreadable.
-    // A list for other certificates, or one that none of the authorities has signed, is as good as none:
-    // notLoaded.
+    // 1 and the time (seconds since 1970) for a revoked certificate, 0 for one that isn't, -1 when the list
+    // is unreadable. One that doesn't count is as good as none: notLoaded. Beside one that the issuer hasn't
+    // signed with the same key as the certificate, those count that the authorities have stored.
     static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl, int64_t& revocationTime,
-                             const platform::Authorities& authorities = platform::storedAuthorities);
+                             const platform::Authorities& authorities = platform::storedAuthorities());
 
     static int FindCertInCrl(platform::ByteView certificate, platform::ByteView crl,
                              platform::FileTime& revocationTime);

@@ -4,9 +4,9 @@
 #include <openssl/x509v3.h>
 
 #include <algorithm>
-#include <array>
 #include <mutex>
 #include <set>
+#include <tuple>
 
 #include "platform/RevocationList.h"
 #include "platform/Ssl.h"
@@ -43,20 +43,20 @@ std::vector<Bytes> authoritiesFrom(std::initializer_list<const char*> stores, By
     return found;
 }
 
-void lookInStores(RevocationSearch& search, ByteView cert) {
-    for (const Bytes& name : listIssuers(cert))
-        for (const char* store : {"CA", "ROOT"})
-            if (const auto opened = CertStore::open(store))
-                opened->visitCrls(name, [&](ByteView list) { return search.look(list); });
+void visitStoredLists(ByteView name, const std::function<bool(ByteView)>& take) {
+    for (const char* store : {"CA", "ROOT"})
+        if (const auto opened = CertStore::open(store)) opened->visitCrls(name, take);
 }
 
 unsigned revocation(ByteView cert, FileTime when, const std::vector<Bytes>& given) {
-    RevocationSearch search(cert, storedAuthorities);
-    for (const Bytes& list : given) search.look(list);
-    lookInStores(search, cert);
-    if (search.isAnswered())
-        return search.revoked() && *search.revoked() <= when ? unsigned{chainRevoked} : 0;
-    return search.isForged() ? chainRevocationUnknown | chainForgedList : chainRevocationUnknown;
+    Authorities authorities = storedAuthorities();
+    authorities.visitLists = [&](ByteView name, const std::function<bool(ByteView)>& take) {
+        std::ranges::for_each(given, take);
+        visitStoredLists(name, take);
+    };
+    const Revocation found = revocationOf(cert, authorities);
+    if (found.isKnown) return found.since && *found.since <= when ? unsigned{chainRevoked} : 0;
+    return found.isForged ? chainRevocationUnknown | chainForgedList : chainRevocationUnknown;
 }
 
 }
@@ -65,10 +65,10 @@ std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, const Autho
     const std::shared_ptr<X509> cert = ssl::cert(der);
     if (!cert || isSelfSigned(cert.get())) return {};
     const auto issuersOf = [&](const X509* each) {
-        return authorities(ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(each)));
+        return authorities.certificates(ssl::encode<i2d_X509_NAME>(X509_get_issuer_name(each)));
     };
     std::optional<FoundIssuer> best;
-    std::array<bool, 6> bestReasons{};
+    std::tuple<bool, bool, bool, bool, bool, bool, FileTime> bestReasons;
     std::vector<Bytes> candidates = issuersOf(cert.get());
     const bool isOnlyOne = candidates.size() == 1;
     for (Bytes& candidate : candidates) {
@@ -82,8 +82,9 @@ std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, const Autho
         const bool mayIssue = !X509_check_ca(cert.get()) || X509_get_pathlen(issuer.get()) != 0;
         const bool isRoot = isSelfSigned(issuer.get());
         const bool leadsOn = isOnlyOne || isRoot || !issuersOf(issuer.get()).empty();
-        const std::array reasons = {hasSigned, isNamed, mayIssue, leadsOn, isValidAt(issuer.get(), when),
-                                    isRoot};
+        const FileTime begin = ssl::fileTime(X509_get0_notBefore(issuer.get()));
+        const std::tuple reasons(hasSigned, isNamed, mayIssue, leadsOn, isValidAt(issuer.get(), when), isRoot,
+                                 begin);
         if (best && reasons <= bestReasons) continue;
         best = {std::move(candidate), hasSigned};
         bestReasons = reasons;
@@ -93,15 +94,16 @@ std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, const Autho
 
 std::optional<FoundIssuer> findIssuer(ByteView cert, FileTime when, std::initializer_list<const char*> stores,
                                       const std::vector<Bytes>& except) {
-    return chooseIssuer(cert, when, [&](ByteView name) {
+    const auto certificates = [&](ByteView name) {
         auto found = authoritiesFrom(stores, name);
         std::erase_if(found, [&](const Bytes& each) { return std::ranges::count(except, each) > 0; });
         return found;
-    });
+    };
+    return chooseIssuer(cert, when, {certificates, {}});
 }
 
-std::vector<Bytes> storedAuthorities(ByteView name) {
-    return authoritiesFrom({"ROOT", "CA"}, name);
+Authorities storedAuthorities() {
+    return {[](ByteView name) { return authoritiesFrom({"ROOT", "CA"}, name); }, visitStoredLists};
 }
 
 std::optional<std::vector<Bytes>> trustedChain(ByteView cert, FileTime when, const Authorities& authorities,
@@ -114,8 +116,8 @@ std::optional<std::vector<Bytes>> trustedChain(ByteView cert, FileTime when, con
         facts = certFacts(issuer->cert);
         chain.push_back(std::move(issuer->cert));
     }
-    const bool isKnown =
-        facts && facts->selfSigned && std::ranges::count(authorities(facts->subject), chain.back());
+    const bool isKnown = facts && facts->selfSigned &&
+                         std::ranges::count(authorities.certificates(facts->subject), chain.back());
     return isKnown && isPermitted(chain) ? std::optional(std::move(chain)) : std::nullopt;
 }
 
@@ -207,15 +209,14 @@ std::optional<unsigned> chainStatus(ByteView der, FileTime when, const std::vect
 }
 
 std::optional<Bytes> storedList(ByteView cert, ByteView issuer) {
-    Bytes list;
-    const auto authorities = [&](ByteView name) {
-        auto found = storedAuthorities(name);
+    Authorities authorities = storedAuthorities();
+    authorities.certificates = [issuer, stored = authorities.certificates](ByteView name) {
+        auto found = stored(name);
         found.emplace_back(issuer.begin(), issuer.end());
         return found;
     };
-    RevocationSearch search(cert, authorities, &list);
-    lookInStores(search, cert);
-    return search.isAnswered() ? std::optional(std::move(list)) : std::nullopt;
+    Bytes list;
+    return revocationOf(cert, authorities, &list).isKnown ? std::optional(std::move(list)) : std::nullopt;
 }
 
 }

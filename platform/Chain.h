@@ -18,7 +18,8 @@ struct FoundIssuer {
 
 // An authority can have several certificates: it was renewed, or others certify it as well. The one is taken
 // whose key fits, that the certificate names if it names one, that may issue it, whose own issuer is known,
-// and that is valid at this time; of several such a root. Nothing for a self-signed certificate.
+// and that is valid at this time; of several such a root, else the newest: older ones may be revoked. Nothing
+// for a self-signed certificate.
 std::optional<FoundIssuer> chooseIssuer(ByteView cert, FileTime when, const Authorities& authorities);
 
 // The same from the stores. A self-signed one counts only in "ROOT", since anybody can make one. Certificates
@@ -27,8 +28,8 @@ std::optional<FoundIssuer> findIssuer(ByteView cert, FileTime when,
                                       std::initializer_list<const char*> stores = {"ROOT", "CA"},
                                       const std::vector<Bytes>& except = {});
 
-// The certificates with this name that "ROOT" and "CA" hold, a self-signed one only from "ROOT".
-std::vector<Bytes> storedAuthorities(ByteView name);
+// What "ROOT" and "CA" hold, a self-signed certificate only from "ROOT".
+Authorities storedAuthorities();
 
 // From the certificate to its root. Nothing if none of these authorities is a root that vouches for it.
 // Periods of validity are for the caller to judge; of a renewed authority the certificate is taken that is
@@ -54,8 +55,8 @@ enum ChainStatus : unsigned {
     chainPartial = 0x10000,   // an issuer is in no store
 };
 
-// Status bits at a time, 0 if all is well. Of the revocation lists, given or from the stores, the newest that
-// is for the certificate and signed by its authority decides; revoked means revoked at that time or before.
+// Status bits at a time, 0 if all is well. Revocation lists are given or from the stores (revocationOf says
+// which one decides); revoked means revoked at that time or before.
 // Nothing if the certificate cannot be read.
 std::optional<unsigned> chainStatus(ByteView cert, FileTime when, const std::vector<Bytes>& crls = {});
 

@@ -3,6 +3,7 @@
 #include <openssl/x509v3.h>
 
 #include <algorithm>
+#include <tuple>
 
 #include "platform/Ber.h"
 #include "platform/Chain.h"
@@ -165,32 +166,16 @@ bool RevocationList::covers(ByteView der) const {
     return false;
 }
 
-RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
-                                              const Authorities& authorities) const {
-    const auto facts = certFacts(der);
-    if (!facts || !hasBegun() || !isFor(der)) return notFor;
-    bool ofIssuer = isSameName(issuer_, facts->issuer);
-    const auto isOwnKey = [&](const Bytes& each) { return platform::isSignedBy(der, each); };
-    const auto isRoot = [](const Bytes& each) { return certFacts(each)->selfSigned; };
-    const auto speaksForIssuer = [&](const Bytes& each) {
-        const auto issuer =
-            ofIssuer && isRoot(each) ? chooseIssuer(der, thisUpdate_, authorities) : std::nullopt;
-        return (!issuer || isRoot(issuer->cert)) && isTrusted(each, thisUpdate_, authorities);
-    };
-    const std::vector<Bytes> signers = authorities(issuer_);
-    const auto signer = std::ranges::find_if(signers, [&](const Bytes& each) {
-        return isSignedBy(each) && (isOwnKey(each) || speaksForIssuer(each));
-    });
-    if (signer == signers.end()) return notSigned;
-
+std::optional<FileTime> RevocationList::findEntry(const CertFacts& cert) const {
     constexpr uint8_t certificateIssuer = 29, reason = 21, removed = 8;
     const bool isPart = isPartial();
+    bool ofIssuer = isSameName(issuer_, cert.issuer);
     Walk entries(entries_);
     while (const auto entry = entries.next(sequence)) {
         Walk fields(entry->content);
         const auto serial = fields.next(integer);
         if (!serial) break;
-        const bool sameNumber = std::ranges::equal(serial->content, facts->serial);
+        const bool sameNumber = std::ranges::equal(serial->content, cert.serial);
         if (!sameNumber && !isPart) continue;
         const auto time = takeTime(fields);
         const auto extensions = fields.next(sequence);
@@ -200,33 +185,91 @@ RevocationList::Answer RevocationList::answer(ByteView der, FileTime& revoked,
             !names.empty())
             if (const auto list = Walk(names).next(sequence))
                 if (const auto name = Walk(list->content).next(directoryName))
-                    ofIssuer = isSameName(name->content, facts->issuer);
+                    ofIssuer = isSameName(name->content, cert.issuer);
         if (!sameNumber || !ofIssuer || !time) continue;
         const ByteView why = findExtension(more, reason);
-        if (why.size() == 3 && why[2] == removed) continue;
-        revoked = *time;
-        return listed;
+        if (why.size() != 3 || why[2] != removed) return time;
     }
-    if (!covers(der)) return notFor;
-    return isSameName(issuer_, facts->issuer) && !isOwnKey(*signer) ? notListedByOtherKey : notListed;
+    return {};
 }
 
-bool RevocationSearch::look(ByteView der) {
-    const auto list = RevocationList::read(der);
-    if (!list) return false;
-    if (newest_ && list->thisUpdate() <= *newest_) return true;
-    FileTime revoked;
-    const auto answer = list->answer(cert_, revoked, authorities_);
-    isForged_ |= answer == RevocationList::notSigned;
-    if (answer == RevocationList::notFor || answer == RevocationList::notSigned) return false;
-    const bool isLastResort = answer == RevocationList::notListedByOtherKey;
-    if (isLastResort && isAnswered_) return false;
-    isAnswered_ = true;
-    if (decisive_) decisive_->assign(der.begin(), der.end());
-    if (isLastResort) return false;
-    newest_ = list->thisUpdate();
-    revoked_ = answer == RevocationList::listed ? std::optional(revoked) : std::nullopt;
-    return true;
+std::optional<RevocationList::Answer> RevocationList::answer(ByteView der,
+                                                             const Authorities& authorities) const {
+    const auto facts = certFacts(der);
+    if (!facts || !hasBegun() || !isFor(der)) return {};
+    const bool ofIssuer = isSameName(issuer_, facts->issuer);
+    const auto isOwnKey = [&](const Bytes& each) { return platform::isSignedBy(der, each); };
+    const auto isRoot = [](const Bytes& each) { return certFacts(each)->selfSigned; };
+    const auto speaksForIssuer = [&](const Bytes& each) {
+        const auto issuer =
+            ofIssuer && isRoot(each) ? chooseIssuer(der, thisUpdate_, authorities) : std::nullopt;
+        return (!issuer || isRoot(issuer->cert)) && isTrusted(each, thisUpdate_, authorities);
+    };
+    const std::vector<Bytes> signers = authorities.certificates(issuer_);
+    const auto signer = std::ranges::find_if(signers, [&](const Bytes& each) {
+        return isSignedBy(each) && (isOwnKey(each) || speaksForIssuer(each));
+    });
+    if (signer == signers.end()) return Answer();
+    const auto revoked = findEntry(*facts);
+    if (!revoked && !covers(der)) return {};
+    return Answer{true, isOwnKey(*signer) ? Bytes() : *signer, revoked};
+}
+
+namespace {
+
+// Without a look at whether others who sign lists have been revoked themselves.
+Revocation search(ByteView cert, const Authorities& authorities, Bytes* decisive) {
+    struct Word {
+        FileTime made;
+        RevocationList::Answer answer;
+        Bytes list;
+    };
+    std::vector<Word> words;
+    std::optional<FileTime> newestOwn;
+    Revocation found;
+    const auto look = [&](ByteView der) {
+        const auto list = RevocationList::read(der);
+        if (!list) return false;
+        const FileTime made = list->thisUpdate();
+        if (newestOwn && made <= *newestOwn) return true;
+        auto answer = list->answer(cert, authorities);
+        found.isForged |= answer && !answer->isSigned;
+        if (!answer || !answer->isSigned) return false;
+        const bool isOwn = answer->otherSigner.empty();
+        if (isOwn) {
+            newestOwn = made;
+            std::erase_if(words, [&](const Word& each) { return each.made <= made; });
+        }
+        words.push_back({made, std::move(*answer), decisive ? Bytes(der.begin(), der.end()) : Bytes()});
+        return isOwn;
+    };
+    for (const Bytes& name : listIssuers(cert)) authorities.visitLists(name, look);
+    if (words.empty()) return found;
+
+    // Who is revoked, since the earliest time; else what the own key has signed.
+    const auto decides = std::ranges::min_element(words, {}, [](const Word& each) {
+        const auto& revoked = each.answer.revoked;
+        return std::tuple(!revoked, revoked, !each.answer.otherSigner.empty());
+    });
+    if (decisive) *decisive = std::move(decides->list);
+    found.isKnown = true;
+    found.since = decides->answer.revoked;
+    found.otherSigner = std::move(decides->answer.otherSigner);
+    return found;
+}
+
+}
+
+Revocation revocationOf(ByteView cert, const Authorities& authorities, Bytes* decisive) {
+    Revocation found = search(cert, authorities, decisive);
+    if (found.otherSigner.empty() || !search(found.otherSigner, authorities, nullptr).since) return found;
+    if (found.since) {
+        found.since = toFileTime(0);
+    } else {
+        found = {};
+        found.isForged = true;
+    }
+    return found;
 }
 
 }

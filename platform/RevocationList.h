@@ -10,8 +10,14 @@
 
 namespace platform {
 
-// Where to look for the certificates of an authority.
-using Authorities = std::function<std::vector<Bytes>(ByteView name)>;
+// What is known about authorities, by their names.
+struct Authorities {
+    std::function<std::vector<Bytes>(ByteView name)> certificates;
+    // Hands over their revocation lists, the newest first, until one is taken.
+    std::function<void(ByteView name, const std::function<bool(ByteView)>& take)> visitLists;
+};
+
+struct CertFacts;
 
 class RevocationList {
 public:
@@ -35,17 +41,13 @@ public:
     // Whether the certificate's issuer writes this list, or somebody that the certificate names for it.
     bool isFor(ByteView cert) const;
 
-    // A list counts when the key that issued the certificate has signed it, or another authority of the name
-    // that the list bears, as after a change of keys. That one must be trusted itself, since anybody can take
-    // a name, and no root speaks for an authority below another one.
-    enum Answer {
-        notFor,     // made for other certificates
-        notSigned,  // by none whose lists count
-        notListed,
-        notListedByOtherKey,  // of the issuer, which may have a list for each of its keys
-        listed
+    // What the list says about a certificate; nothing when it is for others. See revocationOf.
+    struct Answer {
+        bool isSigned = false;  // by somebody whose lists count; else the rest says nothing
+        Bytes otherSigner;      // whose list it is, if the key that issued the certificate hasn't signed it
+        std::optional<FileTime> revoked;
     };
-    Answer answer(ByteView cert, FileTime& revoked, const Authorities& authorities) const;
+    std::optional<Answer> answer(ByteView cert, const Authorities& authorities) const;
 
 private:
     // The last octet of the identifiers that begin with 2.5.29.
@@ -56,6 +58,7 @@ private:
     // Authorities may write lists ahead, which don't know yet who will be revoked.
     bool hasBegun() const;
     bool covers(ByteView cert) const;
+    std::optional<FileTime> findEntry(const CertFacts& cert) const;
 
     ByteView body_, algorithm_, signature_;  // whole elements
     ByteView issuer_, entries_, extensions_;
@@ -63,25 +66,22 @@ private:
     std::optional<FileTime> nextUpdate_;
 };
 
-// Looks one certificate up in several lists. The newest one that is for it decides.
-class RevocationSearch {
-public:
-    // The list that decides is copied to `decisive` if wanted.
-    RevocationSearch(ByteView cert, Authorities authorities, Bytes* decisive = nullptr)
-        : cert_(cert), authorities_(std::move(authorities)), decisive_(decisive) {}
-
-    bool look(ByteView list);  // true when older ones needn't be looked at
-    bool isAnswered() const { return isAnswered_; }
-    std::optional<FileTime> revoked() const { return revoked_; }
-    bool isForged() const { return isForged_; }  // whether a list was signed by somebody else
-
-private:
-    const ByteView cert_;
-    const Authorities authorities_;
-    Bytes* const decisive_;
-    std::optional<FileTime> newest_, revoked_;
-    bool isAnswered_ = false, isForged_ = false;
+// Whether a certificate has been revoked, by all lists that are known. This is the rule:
+// - The newest list that the key has signed which issued the certificate decides.
+// - An authority that has changed its key may have a list for each key, or one for all. So a list by another
+//   certificate of its name can revoke as well, when it is newer, but clears only where there is none by the
+//   own key. The same holds for somebody whom the certificate names for its lists.
+// - That other certificate must be trusted itself, since anybody can take a name, and no root speaks for an
+//   authority below another one. If it has been revoked, a thief may have signed the list: it clears nobody,
+//   and since when somebody is revoked isn't known.
+struct Revocation {
+    bool isKnown = false;   // whether a list tells
+    bool isForged = false;  // whether a list was signed by somebody whose lists don't count
+    std::optional<FileTime> since;
+    Bytes otherSigner;  // of the list that decides, if the own key hasn't signed it
 };
+// That list is copied to `decisive` if wanted.
+Revocation revocationOf(ByteView cert, const Authorities& authorities, Bytes* decisive = nullptr);
 
 // Whose lists tell about a certificate: its issuer, and whom it names for that.
 std::vector<Bytes> listIssuers(ByteView cert);

@@ -203,6 +203,37 @@ TEST(Revocation, ListsByAnotherKeyOfTheAuthority) {
     }
 }
 
+// An authority with a list for each of its keys, and an address that hands out the wrong one.
+TEST(Revocation, TheOwnStoredListIsBetterThanOneOfAnotherKey) {
+    auto& lab = lab::get();
+    const auto made = lab::run({"bash", "-ec", "cd " + lab.file("").string() + R"(
+        mkdir each-key
+        printf 'basicConstraints=CA:true\nkeyUsage=cRLSign\n' > each-key.ext
+        openssl req -config /dev/null -new -nodes -subj "/C=DE/O=Test Lab/CN=Test Ca" -newkey ec \
+            -pkeyopt ec_paramgen_curve:P-256 -keyout each-key.key -out each-key.csr
+        openssl x509 -req -in each-key.csr -extfile each-key.ext -out each-key/other.pem -CA root.pem -CAkey root.key
+        : > each-key.txt
+        printf '[ca]\ndefault_ca=s\n[s]\ndefault_md=sha256\ndatabase=each-key.txt\n' > each-key.cnf
+        openssl ca -config each-key.cnf -gencrl -crldays 9 -cert each-key/other.pem -keyfile each-key.key \
+            -out each-key.crl
+        cp root.pem ca.pem each-key
+        openssl crl -inform DER -in ca.crl -out each-key/own.crl
+        openssl rehash each-key)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    const auto folder = lab.file("each-key");
+    lab.server.on("/other", [&](const lab::Request&) {
+        const auto list = lab::readFile(lab.file("each-key.crl"));
+        return lab::Response{std::string(list.begin(), list.end())};
+    });
+    for (const char* name : {"own.crl", "other.pem"}) copy_file(folder / name, lab.store() / "CA" / name);
+    for (const auto& [name, result] : {std::pair{"p256", 0u}, {"revoked", 0x80000004}})
+        for (const bool ssl : {false, true}) {
+            CCertRaw cert(lab.der(name), CCertRaw::CERT, ssl, folder.string());
+            EXPECT_EQ(check(cert, AT_URL, lab.server.url("/other")), result) << name << ssl;
+        }
+    for (const char* name : {"own.crl", "other.pem"}) std::filesystem::remove(lab.store() / "CA" / name);
+}
+
 // With a proxy the certificate store is asked for lists, whose authority may be known to the folder only.
 TEST(Revocation, StoredListsOfAuthoritiesInAFolder) {
     auto& lab = lab::get();

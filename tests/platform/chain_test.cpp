@@ -140,6 +140,19 @@ openssl ca -batch -notext -config openssl.cnf -name root -extensions authority -
     EXPECT_EQ(status({root, otherEmpty, own}), chainRevoked);
     EXPECT_EQ(status({root, ownEmpty, other}), chainRevoked);
     EXPECT_EQ(status({root, otherEmpty}), 0u);
+    const Bytes late = makeList("sed -i -E '/^R/s/[0-9]+Z/350101000000Z/2' $1", byNewKey);
+    EXPECT_EQ(status({root, own, late}), chainRevoked) << "the earliest time counts";
+
+    // Whoever stole the other key can clear nobody once it has been revoked.
+    const auto stolen = lab::run({"bash", "-ec", "cd " + lab.file("").string() + R"(
+cp -r root.db stolen; sed 's/root.db/stolen/' openssl.cnf > stolen.cnf
+openssl ca -config stolen.cnf -name root -revoke other.pem
+openssl ca -config stolen.cnf -name root -gencrl | openssl crl -outform DER -out stolen.crl)"});
+    ASSERT_EQ(stolen.code, 0) << stolen.text;
+    const Bytes newRoot = readFile(lab.file("stolen.crl")).value();
+    EXPECT_EQ(status({newRoot, otherEmpty}), unsigned{chainRevocationUnknown} | chainForgedList);
+    EXPECT_EQ(status({newRoot, late}), chainRevoked);
+    EXPECT_EQ(status({newRoot, otherEmpty, ownEmpty}), 0u);
     std::filesystem::remove(lab.store() / "CA" / "other.pem");
 }
 
