@@ -223,17 +223,18 @@ void QuillmarkCore::DoAutostart() {
 }
 
 void QuillmarkCore::TryAgain() {
-    const auto isSelected = [selected = GetCertificate()](const auto& offered) {
-        return selected && std::ranges::equal(offered->der(), selected->der());
+    // A signing service that was away has not told of its certificates yet.
+    if (m_useRemoteSign && !GetRemoteSignCertInfo()) return AutostartRemote();
+    // The certificate may have been renewed meanwhile. Another card, though, is not to get the PIN.
+    const auto selected = GetCertificate();
+    const auto isSelected = [&](const auto& offered) {
+        return std::ranges::equal(offered->der(), selected->der());
     };
-    // A signing service that was away has not told of its certificates yet, and one in the store may have
-    // been renewed meanwhile.
-    if (m_useRemoteSign && !GetRemoteSignCertInfo())
-        AutostartRemote();
-    else if (m_useRemoteSign || m_timestampInstance || std::ranges::any_of(GetCertificates(), isSelected))
-        Start(true);
-    else
+    if (selected && m_provider->GetSignCSPMode() != CSignatureProvider::SMARTCARD_MODULE &&
+        std::ranges::none_of(GetCertificates(), isSelected))
         AutostartLocal();
+    else
+        Start(true);
 }
 
 void QuillmarkCore::AutostartLocal() {
