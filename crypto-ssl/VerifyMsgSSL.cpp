@@ -90,8 +90,9 @@ uint32_t CVerifyMsg::Check_CRL(ByteView certificate, FileTime when, const TrustS
     if (options.sources & storedLists) return judge(certificate, authorities, when);
     if (options.sources & distributionPoints) return 0;
     if (options.sources & listFolder) {
-        authorities.visitLists = [&](ByteView, const std::function<bool(ByteView)>& take) {
-            std::ranges::for_each(CordelCrypto::CCrl::LoadFolder(options.location), take);
+        authorities.visitLists = [lists = CordelCrypto::CCrl::LoadFolder(options.location)](
+                                     ByteView, const std::function<bool(ByteView)>& take) {
+            std::ranges::for_each(lists, take);
         };
         return judge(certificate, authorities, when);
     }

@@ -3,6 +3,7 @@
 #include <openssl/x509v3.h>
 
 #include <algorithm>
+#include <array>
 #include <tuple>
 
 #include "platform/Ber.h"
@@ -220,28 +221,33 @@ namespace {
 // Without a look at whether others who sign lists have been revoked themselves.
 Revocation search(ByteView cert, const Authorities& authorities, Bytes* decisive) {
     struct Word {
+        bool ofIssuer;
         FileTime made;
         RevocationList::Answer answer;
         Bytes list;
     };
     std::vector<Word> words;
-    std::optional<FileTime> newestOwn;
+    const auto facts = certFacts(cert);
+    std::array<std::optional<FileTime>, 2> newest;  // of whom the certificate names for lists, of its issuer
     Revocation found;
     const auto look = [&](ByteView der) {
         const auto list = RevocationList::read(der);
-        if (!list) return false;
+        if (!list || !facts) return false;
+        const bool ofIssuer = isSameName(list->issuer(), facts->issuer);
         const FileTime made = list->thisUpdate();
-        if (newestOwn && made <= *newestOwn) return true;
+        if (newest[ofIssuer] && made <= *newest[ofIssuer]) return true;
         auto answer = list->answer(cert, authorities);
         found.isForged |= answer && !answer->isSigned;
         if (!answer || !answer->isSigned) return false;
-        const bool isOwn = answer->otherSigner.empty();
-        if (isOwn) {
-            newestOwn = made;
-            std::erase_if(words, [&](const Word& each) { return each.made <= made; });
+        const bool replacesOlder = !ofIssuer || answer->otherSigner.empty();
+        if (replacesOlder) {
+            newest[ofIssuer] = made;
+            std::erase_if(words,
+                          [&](const Word& each) { return each.ofIssuer == ofIssuer && each.made <= made; });
         }
-        words.push_back({made, std::move(*answer), decisive ? Bytes(der.begin(), der.end()) : Bytes()});
-        return isOwn;
+        words.push_back(
+            {ofIssuer, made, std::move(*answer), decisive ? Bytes(der.begin(), der.end()) : Bytes()});
+        return replacesOlder;
     };
     for (const Bytes& name : listIssuers(cert)) authorities.visitLists(name, look);
     if (words.empty()) return found;

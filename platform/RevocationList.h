@@ -13,7 +13,7 @@ namespace platform {
 // What is known about authorities, by their names.
 struct Authorities {
     std::function<std::vector<Bytes>(ByteView name)> certificates;
-    // Hands over their revocation lists, the newest first, until one is taken.
+    // Hands over their revocation lists, and maybe others, until one is taken. The newest first saves time.
     std::function<void(ByteView name, const std::function<bool(ByteView)>& take)> visitLists;
 };
 
@@ -67,13 +67,13 @@ private:
 };
 
 // Whether a certificate has been revoked, by all lists that are known. This is the rule:
-// - The newest list that the key has signed which issued the certificate decides.
-// - An authority that has changed its key may have a list for each key, or one for all. So a list by another
-//   certificate of its name can revoke as well, when it is newer, but clears only where there is none by the
-//   own key. The same holds for somebody whom the certificate names for its lists.
-// - That other certificate must be trusted itself, since anybody can take a name, and no root speaks for an
-//   authority below another one. If it has been revoked, a thief may have signed the list: it clears nobody,
-//   and since when somebody is revoked isn't known.
+// - The newest list decides that was signed by the key which issued the certificate.
+// - An authority that has changed its key may have a list for each key, or one for all. So a newer list by
+//   another certificate of its name can revoke as well, but clears only where there is none by the own key.
+// - Of somebody else whom the certificate names for lists, the newest one can revoke and clear as well.
+// - Such others must be trusted themselves, since anybody can take a name, and no root speaks for an
+//   authority below another one. If their certificate has been revoked, a thief may have signed the list: it
+//   clears nobody, and since when somebody is revoked isn't known.
 struct Revocation {
     bool isKnown = false;   // whether a list tells
     bool isForged = false;  // whether a list was signed by somebody whose lists don't count
