@@ -166,6 +166,7 @@ int CCrl::FindCertInCrl(ByteView certificate, ByteView crl, int64_t& revocationT
     platform::Authorities known = authorities;
     known.visitLists = [&](ByteView, const std::function<bool(ByteView)>& take) { take(crl); };
     auto found = platform::revocationOf(certificate, known);
+    // It counts, but others may know better.
     if (!found.otherSigner.empty()) {
         known.visitLists = [&](ByteView name, const std::function<bool(ByteView)>& take) {
             take(crl);

@@ -270,7 +270,7 @@ Revocation revocationOf(ByteView cert, const Authorities& authorities, Bytes* de
     Revocation found = search(cert, authorities, decisive);
     if (found.otherSigner.empty() || !search(found.otherSigner, authorities, nullptr).since) return found;
     if (found.since) {
-        found.since = toFileTime(0);
+        found.since = toFileTime(0);  // before any signature
     } else {
         found = {};
         found.isForged = true;
