@@ -1,10 +1,14 @@
 #include "platform/Chain.h"
 
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+
 #include <algorithm>
 #include <cstdlib>
 
 #include "platform/Certificates.h"
 #include "platform/Files.h"
+#include "platform/Ssl.h"
 #include "tests/lab/Lab.h"
 
 using namespace platform;
@@ -154,6 +158,62 @@ openssl ca -config stolen.cnf -name root -gencrl | openssl crl -outform DER -out
     EXPECT_EQ(status({newRoot, late}), chainRevoked);
     EXPECT_EQ(status({newRoot, otherEmpty, ownEmpty}), 0u);
     std::filesystem::remove(lab.store() / "CA" / "other.pem");
+}
+
+namespace {
+
+// A list by "lister" for several authorities, with a certificate of "ca" or without; `openssl ca` makes none.
+Bytes makeIndirectList(const std::string& revoked, int64_t age) {
+    lab::Lab& lab = lab::get();
+    const auto lister = ssl::cert(lab.der("lister"));
+    const ssl::Io file(BIO_new_file(lab.file("lister.key").c_str(), "r"));
+    const ssl::Key key(PEM_read_bio_PrivateKey(file.get(), nullptr, nullptr, nullptr));
+    const ssl::Owned<X509_CRL, X509_CRL_free> list(X509_CRL_new());
+    const ssl::Owned<ASN1_TIME, ASN1_TIME_free> made(ASN1_TIME_set(nullptr, time(nullptr) - age * day));
+    X509_CRL_set_version(list.get(), X509_CRL_VERSION_2);
+    X509_CRL_set_issuer_name(list.get(), X509_get_subject_name(lister.get()));
+    X509_CRL_set1_lastUpdate(list.get(), made.get());
+    const ssl::Owned<X509_EXTENSION, X509_EXTENSION_free> scope(
+        X509V3_EXT_conf_nid(nullptr, nullptr, NID_issuing_distribution_point, "critical,indirectCRL:TRUE"));
+    X509_CRL_add_ext(list.get(), scope.get(), -1);
+    if (!revoked.empty()) {
+        const auto cert = ssl::cert(lab.der(revoked));
+        X509_REVOKED* entry = X509_REVOKED_new();
+        X509_REVOKED_set_serialNumber(entry, X509_get_serialNumber(cert.get()));
+        X509_REVOKED_set_revocationDate(entry, made.get());
+        const ssl::Owned<GENERAL_NAMES, GENERAL_NAMES_free> names(GENERAL_NAMES_new());
+        GENERAL_NAME* name = GENERAL_NAME_new();
+        GENERAL_NAME_set0_value(name, GEN_DIRNAME, X509_NAME_dup(X509_get_issuer_name(cert.get())));
+        sk_GENERAL_NAME_push(names.get(), name);
+        X509_REVOKED_add1_ext_i2d(entry, NID_certificate_issuer, names.get(), 1, 0);
+        X509_CRL_add0_revoked(list.get(), entry);
+    }
+    X509_CRL_sign(list.get(), key.get(), EVP_sha256());
+    return ssl::encode<i2d_X509_CRL>(list.get());
+}
+
+}
+
+TEST(Chain, ListsBySomebodyWhomTheCertificateNames) {
+    lab::Lab& lab = lab::get();
+    const auto made = lab::run({"bash", "-ec", "cd " + lab.file("").string() + R"(
+printf 'keyUsage=cRLSign\n' > lister.ext
+printf 'crlDistributionPoints=p\n[p]\nfullname=URI:http://x/\nCRLissuer=dirName:l\n[l]\nCN=Lister\n' > delegating.ext
+sign() { openssl req -config /dev/null -new -nodes -subj "/CN=$2" -newkey ec -pkeyopt ec_paramgen_curve:P-256 \
+    -keyout $1.key | faketime -f -9d openssl x509 -req -extfile $1.ext -CA $3.pem -CAkey $3.key -out $1.pem; }
+sign lister Lister root
+sign delegating Signer ca)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    copyFile(lab.file("lister.pem"), lab.store() / "CA" / "lister.pem");
+    const Bytes root = readFile(lab.file("root.crl")).value(), own = makeList(":"),
+                old = makeIndirectList("delegating", 2), current = makeIndirectList("", 1);
+    const auto status = [&](const std::vector<Bytes>& lists) {
+        return chainStatus(lab.der("delegating"), daysAgo(0), lists);
+    };
+    EXPECT_EQ(status({root, old}), chainRevoked);
+    EXPECT_EQ(status({root, own, old}), chainRevoked) << "the own list needn't know";
+    EXPECT_EQ(status({root, old, current}), 0u);
+    std::filesystem::remove(lab.store() / "CA" / "lister.pem");
 }
 
 // Authorities write their own name in different types of text.
