@@ -114,6 +114,20 @@ TEST_F(CardRoad, AnotherCardNeverGetsThePin) {
     EXPECT_EQ(server.files("in"), std::set<std::string>{"2.pdf"});
 }
 
+TEST_F(CardRoad, AServerThatWaitsNeverGivesThePinToAnotherCard) {
+    reader->insert(card);
+    Server server(cardWithPin(SignatureCard::pin));
+    std::filesystem::remove(server.path("out"));
+    server.start();
+    ASSERT_TRUE(says(server, "signing starts when what is missing is there")) << server.output();
+    const auto other = std::make_shared<SignatureCard>();
+    other->files["3F0001030201"] = lab::get().der("p256");
+    reader->insert(other);
+    std::filesystem::create_directory(server.path("out"));
+    ASSERT_TRUE(says(server, "is not there")) << server.output();
+    for (const std::string& command : other->commands()) EXPECT_FALSE(command.starts_with("0020"));
+}
+
 TEST_F(CardRoad, CardsWithAnAccessNumberAreKnownByTheirSerialNumber) {
     const auto card = std::make_shared<PaceCard>();
     reader->insert(card);

@@ -93,6 +93,8 @@ public:
     std::shared_ptr<const cordelapi::core::CCertRaw> GetCertificate() const { return m_certificate; }
     std::vector<std::unique_ptr<cordelapi::core::CCertRaw>> GetCertificates() const;
     std::unique_ptr<cordelapi::core::CCertRaw> SearchAutoStartCert(int strategy);
+    // The same certificate, where its card or file is now. Null when another one is there, or none.
+    std::unique_ptr<cordelapi::core::CCertRaw> FindAgain(const cordelapi::core::CCertRaw& certificate) const;
     int GetCSPMode() const { return m_cspMode; }
     // The configured one, with the number it has now: others that come and go change it. -1: not connected.
     Quillmark::Configuration::ReaderEntry FindCardReader() const;

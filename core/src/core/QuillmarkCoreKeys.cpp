@@ -225,16 +225,24 @@ void QuillmarkCore::DoAutostart() {
 void QuillmarkCore::TryAgain() {
     // A signing service that was away has not told of its certificates yet.
     if (m_useRemoteSign && !GetRemoteSignCertInfo()) return AutostartRemote();
-    // The certificate may have been renewed meanwhile. Another card, though, is not to get the PIN.
-    const auto selected = GetCertificate();
-    const auto isSelected = [&](const auto& offered) {
-        return std::ranges::equal(offered->der(), selected->der());
-    };
-    if (selected && m_provider->GetSignCSPMode() != CSignatureProvider::SMARTCARD_MODULE &&
-        std::ranges::none_of(GetCertificates(), isSelected))
-        AutostartLocal();
-    else
-        Start(true);
+    if (const auto selected = GetCertificate()) {
+        const std::shared_ptr<const CCertRaw> found = FindAgain(*selected);
+        // A renewed one takes its place, but another card is not to get the PIN.
+        if (!found && m_provider->GetSignCSPMode() != CSignatureProvider::SMARTCARD_MODULE)
+            return AutostartLocal();
+        if (!found) return;
+        m_certificate = found;
+    }
+    Start(true);
+}
+
+std::unique_ptr<CCertRaw> QuillmarkCore::FindAgain(const CCertRaw& certificate) const {
+    if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE)
+        m_provider->setSSLReaderID(FindCardReader().getId());
+    auto found = m_provider->GetCertificate(certificate.getSerialNum());
+    if (found && std::ranges::equal(found->der(), certificate.der())) return found;
+    logger.error("the key of ", utf8(certificate.getSignerCN()), " is not there");
+    return nullptr;
 }
 
 void QuillmarkCore::AutostartLocal() {

@@ -1,17 +1,13 @@
 // The signing session on a smart card of the system's own module: its PIN, and the access number that newer
 // cards ask for before they talk at all.
-#include <algorithm>
-
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/SmartcardModule.h"
-#include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/ReaderConfig.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/TaskDescriptor.h"
-#include "platform/Log.h"
 
 using cordelapi::core::CCertRaw;
 using cordelapi::core::CSignatureProvider;
@@ -19,8 +15,6 @@ using cordelapi::core::CSignSession;
 using Card = cordelapi::core::CSmartcardModule;
 
 namespace {
-
-const platform::Logger logger("Quillmark.CBaseEngine");
 
 enum { TCOS3 = 2 };  // as the module numbers cards
 
@@ -146,17 +140,13 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::ReopenSession(Reopening reason)
     // As long as the old session is open, nothing is read from the card again.
     const auto former = reason == GivePinAgain ? std::move(m_session) : nullptr;
     m_session.reset();
-    const bool isCard = m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE;
-    if (isCard) m_provider->setSSLReaderID(m_core->FindCardReader().getId());
     // Another card may be there by now, and this isn't its PIN.
-    std::shared_ptr<const CCertRaw> certificate = m_provider->GetCertificate(m_certificate->getSerialNum());
-    if (!certificate || !std::ranges::equal(certificate->der(), m_certificate->der())) {
-        logger.error("the key of ", cordelapi::text::utf8(m_certificate->getSignerCN()), " is not there");
-        return {};
-    }
+    std::shared_ptr<const CCertRaw> certificate = m_core->FindAgain(*m_certificate);
+    if (!certificate) return {};
     m_certificate = std::move(certificate);
 
     m_provider->setSignHashAlgo(m_config->GetDigestAlgo());
+    const bool isCard = m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE;
     m_session = isCard ? OpenCardSession(true, pin, reason == AfterLoss)
                        : m_provider->OpenSignSession(m_certificate.get(), {});
     if (!m_session || m_session->isSessionOpen()) return {};
