@@ -87,6 +87,7 @@ void CCertRaw::readFields() {
         default:
             break;
     }
+    m_displayname = getSubject("commonName");
     m_sha1 = hexDigest(HashNumber::sha1, m_der);
     m_ripemd = hexDigest(HashNumber::ripemd160, m_der);
     m_md5 = hexDigest(HashNumber::md5, m_der);

@@ -100,7 +100,7 @@ public:
     // The whole name, or the values of one part such as "commonName", joined with ", ".
     wxString getSubject(const wxString& part = wxString()) const;
     wxString getIssuer(const wxString& part = wxString()) const;
-    wxString getDisplayname() const { return getSubject("commonName"); }
+    wxString getDisplayname() const { return m_displayname; }
     wxString getIssuerCN() const { return getIssuer("commonName"); }
     wxString getSignerCN() const;  // ends at the first comma
     wxString getRestriction() const;
@@ -283,6 +283,7 @@ private:
     wxDateTime m_validTo{time_t(0)};
     wxString m_subject;
     wxString m_subjectSerial;
+    wxString m_displayname;  // kept, since each signature names it
     wxString m_issuer;
     wxString m_serialNum;
     wxString m_md5;

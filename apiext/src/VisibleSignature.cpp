@@ -1,6 +1,7 @@
 #include "apiext/src/VisibleSignature.h"
 
 #include <cmath>
+#include <cstdio>
 #include <cstdlib>
 #include <ctime>
 
@@ -21,11 +22,14 @@ std::tm localTime(const wxDateTime& time) {
 }
 
 std::string pdfDate(const wxDateTime& time, int offsetMinutes) {
-    const wxString clock =
-        (time + wxTimeSpan::Minutes(offsetMinutes)).Format("D:%Y%m%d%H%M%S", wxDateTime::UTC);
+    const auto seconds = std::time_t(toSeconds(time) + 60 * offsetMinutes);
+    std::tm there{};
+    gmtime_r(&seconds, &there);
+    char clock[40], zone[20];
+    std::strftime(clock, sizeof clock, "D:%Y%m%d%H%M%S", &there);
     const int size = std::abs(offsetMinutes);
-    return text::latin1(
-        clock + wxString::Format("%c%02d'%02d'", offsetMinutes < 0 ? '-' : '+', size / 60, size % 60));
+    std::snprintf(zone, sizeof zone, "%c%02d'%02d'", offsetMinutes < 0 ? '-' : '+', size / 60, size % 60);
+    return std::string(clock) + zone;
 }
 
 wxString dateText(const CSignatureFormFieldElement& element, const wxDateTime& signingTime) {

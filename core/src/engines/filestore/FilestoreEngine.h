@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <set>
 
 #include "core/src/engines/BaseEngine.h"
@@ -24,7 +25,7 @@ struct FilestoreBatch {
     int size = 0;
     int processed = 0;
     bool hasFolder = false;  // the one for its signed documents
-    std::vector<Document> unfiled;
+    std::deque<Document> unfiled;
     std::chrono::steady_clock::time_point filed = std::chrono::steady_clock::now();  // the last time
     int embedded = 0, detached = 0, failed = 0, skipped = 0;
     int confirmed = 0;  // by the operator
