@@ -56,8 +56,8 @@ bool SourceFile::isInPlace() const {
 bool SourceFile::remove() const {
     if (!isInPlace()) return false;
     // It goes out of the way before the last look: who replaces it, or begins to write to it, at this very
-    // moment would lose that.
-    const std::string hidden = "." + name_.substr(0, 200) + ".removed";
+    // moment would lose that. Each file has a hidden name of its own: one that couldn't be put back is kept.
+    const std::string hidden = "." + name_.substr(0, 200) + "." + std::to_string(opened_.inode) + ".removed";
     if (::renameat(folder_, name_.c_str(), folder_, hidden.c_str()) != 0) return false;
     struct stat there;
     const auto now = facts();

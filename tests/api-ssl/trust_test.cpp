@@ -89,6 +89,16 @@ protected:
         openssl(command);
     }
 
+    void expectTrusted(const std::string& signer, const std::string& authorities) {
+        for (const bool chainModel : {false, true})
+            EXPECT_EQ(CVerifyMsg::CheckSignDetached(sign(signer.c_str()), text("some text"),
+                                                    {.checks = CVerifyMsg::chain,
+                                                     .chainModel = chainModel,
+                                                     .caFile = file("root.pem"),
+                                                     .caFolder = authorities}),
+                      0);
+    }
+
     lab::Lab& m_lab = lab::get();
 };
 
@@ -191,13 +201,7 @@ TEST_F(Trust, RenewedAuthority) {
     certify("newer", "older", "root", -20, 90, "authority");
     const std::string authorities = folder("renewals", {"root", "older", "newer"});
     openssl({"rehash", authorities});
-    for (const bool chainModel : {false, true})
-        EXPECT_EQ(CVerifyMsg::CheckSignDetached(sign("early"), text("some text"),
-                                                {.checks = CVerifyMsg::chain,
-                                                 .chainModel = chainModel,
-                                                 .caFile = file("root.pem"),
-                                                 .caFolder = authorities}),
-                  0);
+    expectTrusted("early", authorities);
     const Bytes signer = m_lab.der("early");
     for (const auto& [daysAgo, name] : {std::pair{0, "newer"}, {30, "older"}}) {
         Bytes issuer(cordelapi_room::certificate);
@@ -224,13 +228,7 @@ TEST_F(Trust, RootsWithSeveralCertificates) {
     const std::string authorities =
         folder("several", {"ended", "z-first", "crossed", "middle", "a-second", "astray"});
     openssl({"rehash", authorities});
-    for (const bool chainModel : {false, true})
-        EXPECT_EQ(CVerifyMsg::CheckSignDetached(sign("below"), text("some text"),
-                                                {.checks = CVerifyMsg::chain,
-                                                 .chainModel = chainModel,
-                                                 .caFile = file("root.pem"),
-                                                 .caFolder = authorities}),
-                  0);
+    expectTrusted("below", authorities);
 }
 
 TEST_F(Trust, ListsRevokeTheirOwnCertificatesOnly) {

@@ -5,7 +5,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <sys/mount.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -15,6 +14,7 @@
 #include <random>
 #include <thread>
 
+#include "tests/lab/FullDisk.h"
 #include "tests/lab/Lab.h"
 #include "tests/lab/Server.h"
 
@@ -217,9 +217,8 @@ TEST_P(Capture, BrokenDocumentTakesItsBatchOrOnlyItself) {
 TEST_P(Capture, RejectedBatchStaysTogetherWhileTheErrorFolderIsFull) {
     const Names names{"1", "2", "3"};
     const fs::path error = server->path("error");
-    if (::mount("tmpfs", error.c_str(), "tmpfs", 0, "size=4m") != 0)
-        GTEST_SKIP() << "needs a disk of its own";
-    std::ofstream(error / ".rest") << std::string(5 << 20, 'x');
+    const lab::FullDisk disk(error);
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
     Drop("B", names);
     server->drop(FolderOf("B") + "2.pdf", "broken");
     DropIndex("B", names);
@@ -230,12 +229,11 @@ TEST_P(Capture, RejectedBatchStaysTogetherWhileTheErrorFolderIsFull) {
         std::this_thread::sleep_for(10ms);
     std::this_thread::sleep_for(1500ms);
     EXPECT_EQ(Indexes(GetParam().indexError), 0u) << server->output();
-    fs::remove(error / ".rest");
+    disk.makeRoom();
     EXPECT_TRUE(Finishes()) << server->output();
     server->stop(SIGTERM);
     for (const std::string& name : names) EXPECT_TRUE(fs::exists(error / FolderOf("B") / (name + ".pdf")));
     EXPECT_EQ(Indexes(GetParam().indexError), 1u);
-    ::umount(error.c_str());
 }
 
 // What had reached the output folder before its signature couldn't is taken back, and must not count as
@@ -243,9 +241,8 @@ TEST_P(Capture, RejectedBatchStaysTogetherWhileTheErrorFolderIsFull) {
 TEST_P(OneCapture, DocumentWithoutPlaceForItsSignatureIsKept) {
     Configure({{"<pdf>PDF_SIG</pdf>", "<pdf>SMIME_DETACHED</pdf>"}});
     const fs::path error = server->path("error"), inTheWay = server->path("out/1.pdf.p7s");
-    if (::mount("tmpfs", error.c_str(), "tmpfs", 0, "size=4m") != 0)
-        GTEST_SKIP() << "needs a disk of its own";
-    std::ofstream(error / ".rest") << std::string(5 << 20, 'x');
+    const lab::FullDisk disk(error);
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
     fs::create_directories(inTheWay / "x");
     Drop("B", {"1"});
     DropIndex("B", {"1"});
@@ -255,11 +252,10 @@ TEST_P(OneCapture, DocumentWithoutPlaceForItsSignatureIsKept) {
            std::chrono::steady_clock::now() < end)
         std::this_thread::sleep_for(10ms);
     fs::remove_all(inTheWay);
-    fs::remove(error / ".rest");
+    disk.makeRoom();
     EXPECT_TRUE(Finishes()) << server->output();
     server->stop(SIGTERM);
     EXPECT_TRUE(fs::exists(error / "1.pdf")) << server->output();
-    ::umount(error.c_str());
 }
 
 TEST_P(Capture, SurvivesBeingKilledAtAnyMoment) {

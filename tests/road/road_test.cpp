@@ -5,7 +5,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -15,6 +14,7 @@
 #include <random>
 #include <thread>
 
+#include "tests/lab/FullDisk.h"
 #include "tests/lab/Lab.h"
 #include "tests/lab/Server.h"
 #include "tests/lab/SignedPdf.h"
@@ -246,18 +246,16 @@ TEST(Road, DocumentsWaitWhileTheOutputFolderIsAway) {
 
 TEST(Road, DocumentsWaitWhileTheDiskIsFull) {
     Server server;
-    const fs::path out = server.path("out");
-    if (::mount("tmpfs", out.c_str(), "tmpfs", 0, "size=4m") != 0) GTEST_SKIP() << "needs a disk of its own";
-    std::ofstream(out / ".rest") << std::string(5 << 20, 'x');
+    const lab::FullDisk disk(server.path("out"));
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
     const auto names = dropMany(server, 3);
     server.start();
     EXPECT_NO_FATAL_FAILURE(waitUntil(server, says(server, "The disk of the output folder is full")));
     EXPECT_THAT(server.files("error"), IsEmpty());
-    fs::remove(out / ".rest");
+    disk.makeRoom();
     EXPECT_TRUE(server.finishes()) << server.output();
     server.stop(SIGTERM);
     expectAllSigned(server, names);
-    ::umount(out.c_str());
 }
 
 TEST(Road, TimeStampServerGoesAndComesBack) {

@@ -1,0 +1,32 @@
+// A small disk of its own in place of a folder, full until there is room again.
+#pragma once
+
+#include <sys/mount.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+namespace lab {
+
+class FullDisk {
+public:
+    explicit FullDisk(std::filesystem::path folder)
+        : m_folder(std::move(folder)),
+          m_isThere(::mount("tmpfs", m_folder.c_str(), "tmpfs", 0, "size=4m") == 0) {
+        if (m_isThere) std::ofstream(m_folder / ".rest") << std::string(5 << 20, 'x');
+    }
+    ~FullDisk() {
+        if (m_isThere) ::umount2(m_folder.c_str(), MNT_DETACH);  // also while a failed test's server runs
+    }
+    FullDisk(const FullDisk&) = delete;
+
+    explicit operator bool() const { return m_isThere; }  // not everybody may mount one
+    void makeRoom() const { std::filesystem::remove(m_folder / ".rest"); }
+
+private:
+    const std::filesystem::path m_folder;
+    const bool m_isThere;
+};
+
+}
