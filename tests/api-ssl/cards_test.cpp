@@ -68,7 +68,8 @@ TEST_F(Cards, SignOnceForAPin) {
     const platform::Bytes written = lab::readFile(log);
     const std::string_view text = platform::textOf(written);
     EXPECT_NE(text.find("00:20:00:87"), text.npos);
-    for (const char* pin : {"123456", "31:32:33", "313233"}) EXPECT_EQ(text.find(pin), text.npos) << pin;
+    for (const char* pin : {"987654", "39:38:37:36:35:34", "393837363534"})
+        EXPECT_EQ(text.find(pin), text.npos) << pin;
 }
 
 // Else the card would forget the PIN.

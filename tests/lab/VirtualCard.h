@@ -66,7 +66,7 @@ private:
 // good for one signature; three wrong ones block it.
 class SignatureCard : public VirtualCard {
 public:
-    static constexpr const char* pin = "123456";
+    static constexpr const char* pin = "987654";
 
     explicit SignatureCard(const std::string& atr = "3B D2 18 00 81 31 FE 58 C9 04 11",
                            const std::string& label = "D-TRUST Card 4.1 Std. RSA");
