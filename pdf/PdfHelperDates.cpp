@@ -57,7 +57,8 @@ bool CPdfHelper::IsValidDateString(std::string_view date) {
     return date.size() <= zonePos || std::string_view("+-Z").find(date[zonePos]) != std::string_view::npos;
 }
 
-std::optional<int64_t> CPdfHelper::AdobeDateString2Time(std::string_view date) {
+std::optional<int64_t> CPdfHelper::AdobeDateString2Time(std::string_view text) {
+    const std::string date = Convert8824DoubleH(text);
     if (!IsValidDateString(date)) return {};
     std::tm fields{};
     fields.tm_year = read(date, year) - 1900;

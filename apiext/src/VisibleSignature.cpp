@@ -9,28 +9,12 @@
 #include "apiext/src/Text.h"
 #include "apiext/src/Time.h"
 #include "apiext/src/XMLTools.h"
+#include "pdf/PdfHelper.h"
+#include "platform/Time.h"
 
 namespace cordelapi::core {
 
 namespace {
-
-std::tm localTime(const wxDateTime& time) {
-    const auto seconds = std::time_t(toSeconds(time));
-    std::tm local{};
-    localtime_r(&seconds, &local);
-    return local;
-}
-
-std::string pdfDate(const wxDateTime& time, int offsetMinutes) {
-    const auto seconds = std::time_t(toSeconds(time) + 60 * offsetMinutes);
-    std::tm there{};
-    gmtime_r(&seconds, &there);
-    char clock[40], zone[20];
-    std::strftime(clock, sizeof clock, "D:%Y%m%d%H%M%S", &there);
-    const int size = std::abs(offsetMinutes);
-    std::snprintf(zone, sizeof zone, "%c%02d'%02d'", offsetMinutes < 0 ? '-' : '+', size / 60, size % 60);
-    return std::string(clock) + zone;
-}
 
 wxString dateText(const CSignatureFormFieldElement& element, const wxDateTime& signingTime) {
     const wxDateTime time = XMLTools::AddTimeOffset(signingTime, element.getTimeOffset());
@@ -43,7 +27,7 @@ wxString dateText(const CSignatureFormFieldElement& element, const wxDateTime& s
                                                    utc ? wxDateTime::UTC : wxDateTime::Local);
     if (utc) return text + XMLTools::FormatUTCString(element.getTimeOffset());
     if (element.getContentId() != CSignatureFormFieldElement::SIG_DATETZ) return text;
-    return text + " [" + localTime(signingTime).tm_zone + "]";
+    return text + " [" + platform::localTime(toSeconds(signingTime)).tm_zone + "]";
 }
 
 wxString lineText(const CSignatureFormFieldElement& element, const CSignatureDescriptor& descriptor,
@@ -112,12 +96,20 @@ SignerTexts::SignerTexts(const CRemoteSignCertificate& certificate)
       fingerprint(certificate.getCertFingerPrint()) {}
 
 std::string PDFdate(const wxDateTime& time) {
-    return pdfDate(time, int(localTime(time).tm_gmtoff / 60));
+    return CPdfHelper::Time2AdobeDateString(toSeconds(time));
 }
 
 std::string PDFdateWithOffset(const wxDateTime& time, double hours) {
     // No zone is a day or more away from UTC, and readers refuse such a date.
-    return pdfDate(time, std::fabs(hours) < 24 ? int(hours * 60) : 0);
+    const int offset = std::fabs(hours) < 24 ? int(hours * 60) : 0, size = std::abs(offset);
+    const auto there = std::time_t(toSeconds(time) + 60 * offset);
+    std::tm fields{};
+    gmtime_r(&there, &fields);
+    char date[60];
+    const size_t length = std::strftime(date, sizeof date, "D:%Y%m%d%H%M%S", &fields);
+    std::snprintf(date + length, sizeof date - length, "%c%02d'%02d'", offset < 0 ? '-' : '+', size / 60,
+                  size % 60);
+    return date;
 }
 
 int pageIndex(const CSignatureDescriptor& descriptor) {

@@ -30,12 +30,15 @@ public:
         XML_SetElementHandler(m_parser, startElement, endElement);
         XML_SetCharacterDataHandler(m_parser, characters);
         XML_SetUnknownEncodingHandler(m_parser, findEncoding, nullptr);
+        XML_SetXmlDeclHandler(m_parser, [](void* self, const char*, const char* named, int) {
+            static_cast<TreeBuilder*>(self)->m_namesEncoding = named;
+        });
         XML_SetDefaultHandler(m_parser, [](void*, const char*, int) {});  // entities of the file stay closed
         const auto* text = reinterpret_cast<const char*>(content.data());
         if (XML_Parse(m_parser, text, int(content.size()), true) == XML_STATUS_OK)
             return std::move(m_document);
         // Simple programs and editors write umlauts as they have them, and say nothing about it.
-        if (!encoding && XML_GetErrorCode(m_parser) == XML_ERROR_INVALID_TOKEN)
+        if (!encoding && !m_namesEncoding && XML_GetErrorCode(m_parser) == XML_ERROR_INVALID_TOKEN)
             return TreeBuilder().build(content, file, "ISO-8859-1");
         std::error_code unknown;  // that file may be a link to an opened one
         logger.warn("no XML: ", std::filesystem::canonical(file, unknown).native(), ", line ",
@@ -116,6 +119,7 @@ private:
     }
 
     XML_Parser m_parser = nullptr;
+    bool m_namesEncoding = false;
     std::unique_ptr<wxXmlDocument> m_document = std::make_unique<wxXmlDocument>();
     std::vector<Open> m_open;
     std::string m_text;

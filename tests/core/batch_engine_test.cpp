@@ -40,7 +40,7 @@ struct Stepped : Engine {
     }
 };
 
-struct Operator : IBaseView {
+struct Operator : SilentView {
     std::function<bool(const ReviewRequest&)> review;
     std::vector<bool> answers;  // to questions, the last one first
 
@@ -51,15 +51,6 @@ struct Operator : IBaseView {
         answers.pop_back();
         return answer;
     }
-    bool ConfirmAutostartRemoteCert(const CRemoteSignCertInfo&) override { return false; }
-    bool ConfirmAutostartCert(const cordelapi::core::CCertRaw&) override { return false; }
-    void RefreshState() override {}
-    void OpenPINDialog(const wxString&) override {}
-    void ClosePINDialog() override {}
-    bool OpenPacePINEnterDialog(CPINEnterItem*) override { return false; }
-    bool OpenSignPINEnterDialog(CPINEnterItem*) override { return false; }
-    void SetTitle(const wxString&) override {}
-    void SetStatusText(const wxString&) override {}
 };
 
 class BatchEngine : public Core {

@@ -73,6 +73,25 @@ TEST_F(Core, SearchesTheCertificateThatItStartsWith) {
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::AutostartCertificateMissing, "4711")));
 }
 
+// Two authorities may have given out the same number.
+TEST_F(Core, FindsItsCertificateAgainAmongThoseOfOneSerialNumber) {
+    const std::filesystem::path other = lab::get().store() / "MY/other.pem", key = m_home / "key";
+    StartApp();
+    const wxString serial = m_core->GetCertificates()[lab::rsa]->getSerialNum();
+    ASSERT_EQ(lab::run({"openssl", "req", "-x509", "-newkey", "rsa:2048", "-noenc", "-keyout", key, "-out",
+                        other, "-subj", "/CN=Other", "-set_serial", "0x" + serial.ToStdString()})
+                  .code,
+              0);
+    const auto certificates = m_core->GetCertificates();
+    std::filesystem::remove(other);
+    ASSERT_EQ(certificates.back()->getSerialNum(), serial);
+    EXPECT_FALSE(m_core->FindAgain(*certificates.back()));
+    lab::writeFile(other, certificates.back()->der());
+    EXPECT_TRUE(m_core->FindAgain(*certificates.back()));
+    std::filesystem::remove(other);
+    EXPECT_TRUE(m_core->FindAgain(*certificates[lab::rsa]));
+}
+
 // Another key file may stand behind the same setting; the certificate store stays what it is.
 TEST_F(Core, NewConfigurationOpensTheKeySourceAgainWhereItMayHaveChanged) {
     StartApp();

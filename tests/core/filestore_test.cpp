@@ -189,6 +189,10 @@ TEST_F(Filestore, MetaFiles) {
                                               "fung</Reason></MetaInformation>"));
     ASSERT_TRUE(unsaid);
     EXPECT_EQ(unsaid->reason, wxString::FromUTF8("Prüfung"));
+    // Read as ISO-8859-1, its good letters would become wrong ones.
+    EXPECT_FALSE(ReadXmlMetaFile(Write("meta",
+                                       "<?xml version='1.0' encoding='UTF-8'?><MetaInformation><Reason>ü\xFC"
+                                       "</Reason></MetaInformation>")));
     EXPECT_FALSE(ReadXmlMetaFile(Write("meta", "<other><Reason>x</Reason></other>")));
     EXPECT_FALSE(ReadXmlMetaFile(Write("meta", "<MetaInformation>")));
     EXPECT_FALSE(ReadCsvMetaFile(m_home / "missing"));

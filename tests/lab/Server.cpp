@@ -132,6 +132,15 @@ bool Server::finishes(int seconds) const {
     return true;
 }
 
+bool Server::says(const std::string& words, int seconds) const {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    while (output().find(words) == std::string::npos) {
+        if (std::chrono::steady_clock::now() > end) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    return true;
+}
+
 int freePort() {
     platform::TcpListener listener;
     listener.listen(0);

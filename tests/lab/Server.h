@@ -28,6 +28,8 @@ public:
 
     std::filesystem::path path(const std::string& name) const { return m_home / name; }
     std::string output() const;  // all that it has said
+    // Waits for these words.
+    bool says(const std::string& words, int seconds = 100) const;
 
     // Under a hidden name first, as careful clients do.
     void drop(const std::string& name, const std::string& content) const;

@@ -23,6 +23,7 @@ TEST(PdfDates, WinterSummerAndOtherZones) {
         EXPECT_EQ(CPdfHelper::AdobeDateString2Time(date), time);
     }
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("D:20240115060000-05'00'"), 1705316400);
+    EXPECT_EQ(CPdfHelper::AdobeDateString2Time("D:20240115120000+01'00"), 1705316400);
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("D:20240115110000Z"), 1705316400);
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("D:20240115120000"), 1705316400);
     EXPECT_EQ(CPdfHelper::AdobeDateString2Time("yesterday"), std::nullopt);

@@ -223,12 +223,14 @@ TEST_P(Capture, RejectedBatchStaysTogetherWhileTheErrorFolderIsFull) {
     server->drop(FolderOf("B") + "2.pdf", "broken");
     DropIndex("B", names);
     server->start();
-    const auto end = std::chrono::steady_clock::now() + 20s;
-    while (server->output().find("can't be brought to") == std::string::npos &&
-           std::chrono::steady_clock::now() < end)
-        std::this_thread::sleep_for(10ms);
+    ASSERT_TRUE(server->says("can't be brought to")) << server->output();
     std::this_thread::sleep_for(1500ms);
     EXPECT_EQ(Indexes(GetParam().indexError), 0u) << server->output();
+    // The next server doesn't sign either, and says why.
+    server->stop(SIGKILL);
+    fs::remove(server->path("output.txt"));
+    server->start();
+    ASSERT_TRUE(server->says("a further files system error")) << server->output();
     disk.makeRoom();
     EXPECT_TRUE(Finishes()) << server->output();
     server->stop(SIGTERM);
@@ -247,10 +249,7 @@ TEST_P(OneCapture, DocumentWithoutPlaceForItsSignatureIsKept) {
     Drop("B", {"1"});
     DropIndex("B", {"1"});
     server->start();
-    const auto end = std::chrono::steady_clock::now() + 30s;
-    while (server->output().find("can't be brought to") == std::string::npos &&
-           std::chrono::steady_clock::now() < end)
-        std::this_thread::sleep_for(10ms);
+    ASSERT_TRUE(server->says("can't be brought to")) << server->output();
     fs::remove_all(inTheWay);
     disk.makeRoom();
     EXPECT_TRUE(Finishes()) << server->output();

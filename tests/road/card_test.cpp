@@ -29,13 +29,6 @@ protected:
                                          "</advancedpin><restart>1</restart></reader>" + more +
                                          "</smartcardsupport></configuration>"}};
     }
-    // A card that is gone may be missed only after a while.
-    static bool says(const Server& server, const char* words) {
-        for (int i = 0; i < 2000; ++i, std::this_thread::sleep_for(50ms))
-            if (server.output().find(words) != std::string::npos) return true;
-        return false;
-    }
-
     const std::shared_ptr<SignatureCard> card = std::make_shared<SignatureCard>();
     static inline std::unique_ptr<lab::CardReader> reader;
 };
@@ -52,13 +45,13 @@ TEST_F(CardRoad, DocumentsWaitForTheCard) {
 
     reader->remove();
     server.drop("3.pdf", lab::onePagePdf("3"));
-    ASSERT_TRUE(says(server, "It is tried to re-establish the communication")) << server.output();
+    ASSERT_TRUE(server.says("It is tried to re-establish the communication")) << server.output();
     reader->insert(card);
     ASSERT_TRUE(server.finishes()) << server.output();
 
     reader->remove();
     server.drop("4.pdf", lab::onePagePdf("4"));
-    ASSERT_TRUE(says(server, "not signing")) << server.output();
+    ASSERT_TRUE(server.says("not signing")) << server.output();
     EXPECT_THAT(server.output(), HasSubstr("Cause may be a card removal"));
     EXPECT_EQ(server.files("in"), std::set<std::string>{"4.pdf"});
     server.stop(SIGTERM);
@@ -78,7 +71,7 @@ TEST_F(CardRoad, AWrongPinIsTriedOnce) {
     Server server(cardWithPin("000000"));
     server.drop("1.pdf", lab::onePagePdf("1"));
     server.start();
-    ASSERT_TRUE(says(server, "not signing")) << server.output();
+    ASSERT_TRUE(server.says("not signing")) << server.output();
     EXPECT_THAT(server.output(), HasSubstr("The PIN was wrong"));
     EXPECT_EQ(card->triesLeft(), 2);
     EXPECT_EQ(server.files("in"), std::set<std::string>{"1.pdf"});
@@ -109,7 +102,7 @@ TEST_F(CardRoad, AnotherCardNeverGetsThePin) {
     other->files["3F0001030201"] = lab::get().der("p256");
     reader->insert(other);
     server.drop("2.pdf", lab::onePagePdf("2"));
-    ASSERT_TRUE(says(server, "not signing")) << server.output();
+    ASSERT_TRUE(server.says("not signing")) << server.output();
     for (const std::string& command : other->commands()) EXPECT_FALSE(command.starts_with("0020"));
     EXPECT_EQ(server.files("in"), std::set<std::string>{"2.pdf"});
 }
@@ -119,12 +112,12 @@ TEST_F(CardRoad, AServerThatWaitsNeverGivesThePinToAnotherCard) {
     Server server(cardWithPin(SignatureCard::pin));
     std::filesystem::remove(server.path("out"));
     server.start();
-    ASSERT_TRUE(says(server, "signing starts when what is missing is there")) << server.output();
+    ASSERT_TRUE(server.says("signing starts when what is missing is there")) << server.output();
     const auto other = std::make_shared<SignatureCard>();
     other->files["3F0001030201"] = lab::get().der("p256");
     reader->insert(other);
     std::filesystem::create_directory(server.path("out"));
-    ASSERT_TRUE(says(server, "is not there")) << server.output();
+    ASSERT_TRUE(server.says("is not there")) << server.output();
     for (const std::string& command : other->commands()) EXPECT_FALSE(command.starts_with("0020"));
 }
 

@@ -74,10 +74,6 @@ void waitUntil(const Server& server, Condition condition) {
     }
 }
 
-auto says(const Server& server, const char* words) {
-    return [&server, words] { return server.output().find(words) != std::string::npos; };
-}
-
 // Each signed exactly once, with its own text in it.
 void expectAllSigned(const Server& server, const std::set<std::string>& names) {
     EXPECT_EQ(server.files("out"), names);
@@ -128,7 +124,7 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     // A copy that takes its time is left alone until it is complete.
     const int slow = ::open(server.path("in/slow.pdf").c_str(), O_WRONLY | O_CREAT, 0644);
     ASSERT_EQ(::write(slow, page.data(), 300), 300);
-    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "locked by another application")));
+    ASSERT_TRUE(server.says("locked by another application")) << server.output();
     EXPECT_EQ(server.files("in").count("slow.pdf"), 1u);
     ASSERT_EQ(::write(slow, page.data() + 300, page.size() - 300), ssize_t(page.size() - 300));
     ::close(slow);
@@ -192,7 +188,7 @@ TEST(Road, NothingIsLostWhereTheErrorFolderTakesNothing) {
     server.drop("broken.pdf", "%PDF-1.7 and no more");
     server.drop("good.pdf", lab::onePagePdf("good"));
     server.start();
-    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "a further files system error")));
+    ASSERT_TRUE(server.says("a further files system error")) << server.output();
     ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("in").size() == 1; }));
     EXPECT_THAT(server.files("in"), UnorderedElementsAre("broken.pdf"));
     EXPECT_EQ(text(server.path("in/broken.pdf")), "%PDF-1.7 and no more");
@@ -229,15 +225,14 @@ TEST(Road, DocumentsWaitWhileTheOutputFolderIsAway) {
     Server server({keyFromFile, keyFile(key, lab::Lab::pkcs12Password)});
     fs::remove(server.path("out"));
     server.start();
-    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "signing starts when what is missing is there")));
+    ASSERT_TRUE(server.says("signing starts when what is missing is there")) << server.output();
     fs::copy(lab::get().pkcs12("p384"), key, fs::copy_options::overwrite_existing);
     fs::create_directory(server.path("out"));
-    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "session was successfully opened")));
+    ASSERT_TRUE(server.says("session was successfully opened")) << server.output();
     const auto names = dropMany(server, 300);
     ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("out").size() >= 10; }));
     fs::rename(server.path("out"), server.path("away"));
-    EXPECT_NO_FATAL_FAILURE(
-        waitUntil(server, says(server, "output directory for signed documents could not be found")));
+    EXPECT_TRUE(server.says("output directory for signed documents could not be found")) << server.output();
     EXPECT_THAT(server.files("in"), Not(IsEmpty()));
     fs::rename(server.path("away"), server.path("out"));
     ASSERT_TRUE(server.finishes()) << server.output();
@@ -250,7 +245,7 @@ TEST(Road, DocumentsWaitWhileTheDiskIsFull) {
     if (!disk) GTEST_SKIP() << "needs a disk of its own";
     const auto names = dropMany(server, 3);
     server.start();
-    EXPECT_NO_FATAL_FAILURE(waitUntil(server, says(server, "The disk of the output folder is full")));
+    EXPECT_TRUE(server.says("The disk of the output folder is full")) << server.output();
     EXPECT_THAT(server.files("error"), IsEmpty());
     disk.makeRoom();
     EXPECT_TRUE(server.finishes()) << server.output();
@@ -374,7 +369,7 @@ TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     lab::writeFile(damaged, platform::bytesOf(content));
     const auto time = fs::last_write_time(whole);
     server.start();
-    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "locked by another application")));
+    ASSERT_TRUE(server.says("locked by another application")) << server.output();
     ASSERT_EQ(::write(writer, page.data() + 300, page.size() - 300), ssize_t(page.size() - 300));
     ::close(writer);
     ASSERT_TRUE(server.finishes()) << server.output();
@@ -388,8 +383,8 @@ TEST(Road, ConfigurationWithATypingErrorStaysAsItIs) {
     Server server({typo});
     const platform::Bytes typed = lab::readFile(server.path("config.xml"));
     server.start();
-    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "mismatched tag")));
-    ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, "can't be read or is no XML")));
+    ASSERT_TRUE(server.says("mismatched tag")) << server.output();
+    ASSERT_TRUE(server.says("can't be read or is no XML")) << server.output();
     server.stop(SIGTERM);
     EXPECT_EQ(lab::readFile(server.path("config.xml")), typed);
 }
@@ -439,7 +434,7 @@ TEST(Road, KeyFileThatCannotSignKeepsTheServerFromStarting) {
         Server server({keyFromFile, keyFile(row.file, row.password)});
         server.drop("page.pdf", lab::onePagePdf("Hello"));
         server.start();
-        ASSERT_NO_FATAL_FAILURE(waitUntil(server, says(server, row.reason.c_str())));
+        ASSERT_TRUE(server.says(row.reason)) << server.output();
         server.stop(SIGTERM);
         EXPECT_THAT(server.files("in"), UnorderedElementsAre("page.pdf"));
     }

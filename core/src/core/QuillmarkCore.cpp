@@ -195,7 +195,13 @@ int QuillmarkCore::Start(bool silent, const wxString& pin) {
     return starting ? StartEngine(silent, pin) : int(Failure);
 }
 
+// To find the card, or to ask the signing service, can take long enough for an operator to act.
+void QuillmarkCore::StartUnlessOvertaken(unsigned turn, bool silent) {
+    if (m_turn == turn) Start(silent);
+}
+
 int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
+    const unsigned turn = ++m_turn;
     m_waiting = false;
     const auto config = GetConfig();
     const auto certificate = GetCertificate();
@@ -211,7 +217,6 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     if (!config) refuse(msg::NoConfiguration);
     if (!ready) return Failure;
 
-    const unsigned stops = m_stops;
     StopEngine();  // two engines would sign the same folder
     int running = Running;
     m_status.compare_exchange_strong(running, Stopped);
@@ -230,7 +235,7 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     // Running from here on: the first document may already fail and stop the core while Start returns.
     const int before = m_status.exchange(Running);
     const bool started = engine->Start(silent, pin) == EngineSuccess;
-    if (m_stops != stops) {
+    if (m_turn != turn) {
         m_status = Stopped;
         engine->Stop();  // the other stop may have come before there was anything to end
         return Failure;
@@ -262,7 +267,7 @@ void QuillmarkCore::StopEngine() {
 
 int QuillmarkCore::Stop() {
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionClosed));
-    ++m_stops;
+    ++m_turn;
     m_status = Stopped;
     if (m_view) m_view->RefreshState();
     if (const auto engine = m_engine.load()) engine->Stop();

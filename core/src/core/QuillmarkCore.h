@@ -75,7 +75,7 @@ public:
     // database: the host tries again.
     void SetWaiting(bool waiting) { m_waiting = waiting; }
     bool IsWaiting() const { return m_waiting; }
-    void TryAgain();
+    void TryAgain();  // unless it has been stopped meanwhile
 
     wxString GetEngineName() const;
     int GetTotalProcessed() const;
@@ -172,6 +172,7 @@ public:
 
 private:
     int StartEngine(bool silent, const wxString& pin);
+    void StartUnlessOvertaken(unsigned turn, bool silent);
     void StopEngine();
     void CopySessionConstraint();
     void ApplyLanguage();
@@ -186,16 +187,16 @@ private:
     void WaitForCard();
     bool InitPKCS12File();
     void DoAutostart();
-    void AutostartRemote();
-    void AutostartLocal();
+    void AutostartRemote(unsigned turn);
+    void AutostartLocal(unsigned turn);
     void LogDigestAlgoInfos(bool qualified, bool signatureCert, bool sealCert);
     void writeSignCertInfoFile(const wxDateTime& validTo);
 
     ApplicationContext* const m_context;  // the host's
     std::atomic<int> m_status = Constructed;
     std::atomic<bool> m_waiting = false;
-    std::mutex m_starting;              // only ever tried: a second start does not wait for the first
-    std::atomic<unsigned> m_stops = 0;  // a start sees by it that it was to be stopped meanwhile
+    std::mutex m_starting;             // only ever tried: a second start does not wait for the first
+    std::atomic<unsigned> m_turn = 0;  // each start and stop has a number, and sees by it what came after it
 
     std::atomic<std::shared_ptr<const Quillmark::Configuration::CConfiguration>> m_config;
 

@@ -216,40 +216,44 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
 }
 
 void QuillmarkCore::DoAutostart() {
-    if (GetConfig()->GetRemoteSignDescriptor()->IsActivated())
-        AutostartRemote();
+    const unsigned turn = m_turn;
+    m_waiting = GetConfig()->GetRemoteSignDescriptor()->IsActivated();
+    if (m_waiting)
+        AutostartRemote(turn);
     else
-        AutostartLocal();
+        AutostartLocal(turn);
 }
 
 void QuillmarkCore::TryAgain() {
+    const unsigned turn = m_turn;
+    if (!m_waiting) return;  // stopped since the host has asked
     // A signing service that was away has not told of its certificates yet.
-    if (m_useRemoteSign && !GetRemoteSignCertInfo()) return AutostartRemote();
-    if (const auto selected = GetCertificate()) {
+    if (m_useRemoteSign && !GetRemoteSignCertInfo()) return AutostartRemote(turn);
+    if (auto selected = GetCertificate()) {
         const std::shared_ptr<const CCertRaw> found = FindAgain(*selected);
         // A renewed one takes its place, but another card is not to get the PIN.
         if (!found && m_provider->GetSignCSPMode() != CSignatureProvider::SMARTCARD_MODULE)
-            return AutostartLocal();
+            return AutostartLocal(turn);
         if (!found) return;
-        m_certificate = found;
+        m_certificate.compare_exchange_strong(selected, found);  // an operator may have selected another
     }
-    Start(true);
+    StartUnlessOvertaken(turn, true);
 }
 
 std::unique_ptr<CCertRaw> QuillmarkCore::FindAgain(const CCertRaw& certificate) const {
     if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE)
         m_provider->setSSLReaderID(FindCardReader().getId());
-    auto found = m_provider->GetCertificate(certificate.getSerialNum());
-    if (found && std::ranges::equal(found->der(), certificate.der())) return found;
+    for (auto& found : GetCertificates())
+        if (std::ranges::equal(found->der(), certificate.der())) return std::move(found);
     logger.error("the key of ", utf8(certificate.getSignerCN()), " is not there");
     return nullptr;
 }
 
-void QuillmarkCore::AutostartLocal() {
+void QuillmarkCore::AutostartLocal(unsigned turn) {
     const auto config = GetConfig();
     const auto* modes = config->GetSignatureMode();
     if (NeedsNoCertificate(*modes)) {
-        if (m_timestampInstance) Start();
+        if (m_timestampInstance) StartUnlessOvertaken(turn, false);
         return;
     }
 
@@ -281,30 +285,29 @@ void QuillmarkCore::AutostartLocal() {
         return;
     }
     SelectCertificate(cert);
-    Start(true);
+    StartUnlessOvertaken(turn, true);
 }
 
-void QuillmarkCore::AutostartRemote() {
+// The core goes on waiting until the service has answered, so that an operator can stop it.
+void QuillmarkCore::AutostartRemote(unsigned turn) {
     const auto config = GetConfig();
     const auto* settings = config->GetRemoteSignDescriptor();
     m_timestampInstance = false;
-    m_waiting = false;
 
     // Services that know the signer from the task need neither account nor certificate.
     const bool noSelection = remotesign::IsSignerNamedByTask(*config) ||
                              settings->GetConnectorType() == CRemoteSignDescriptor::SWISSCOM;
     const auto login = noSelection ? CRemoteSignLogin() : remotesign::ConfiguredLogin(*settings);
+    const auto offer = login ? remotesign::AskService(*this, *login, !noSelection) : std::nullopt;
+    if (!offer || !offer->isAway) m_waiting = false;
     if (!login) {
         logger.warn("no auto-start: the <account> in <remotesignature> leaves it to the operator to log on");
         return;
     }
-    const auto offer = remotesign::AskService(*this, *login, !noSelection);
     if (!offer) {
         logger.warn("no auto-start: nothing here speaks to a ", utf8(settings->GetConnectorTypeStr()));
         return;
     }
-
-    m_waiting = offer->isAway;
 
     const wxString wanted = config->GetAutostartCertificate();
     std::shared_ptr<const CRemoteSignCertInfo> cert;
@@ -326,7 +329,7 @@ void QuillmarkCore::AutostartRemote() {
     if (!noSelection && config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartRemoteCert(*cert))
         LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::AutostartCancelled));
     else
-        Start();
+        StartUnlessOvertaken(turn, false);
 }
 
 void QuillmarkCore::SelectCertificate(std::shared_ptr<const CCertRaw> cert) {
@@ -334,6 +337,9 @@ void QuillmarkCore::SelectCertificate(std::shared_ptr<const CCertRaw> cert) {
     if (!cert) return;
     LogEvent(event::Success, event::SignatureSession,
              CMsg::Format(msg::CertificateSelected, cert->getSignerCN(), cert->getSerialNum()));
+    if (const auto facts = platform::certFacts(cert->der()); !facts || !facts->signer)
+        logger.warn("the certificate ", utf8(cert->getSignerCN()),
+                    " is not for signatures: whoever checks them will refuse them");
     LogDigestAlgoInfos(cert->isQualified(), cert->isEU_QCT_eSign(), cert->isEU_QCT_eSeal());
 }
 

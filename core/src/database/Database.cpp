@@ -142,7 +142,8 @@ auto Connection::Use(const Work& work) {
         return work();
     } catch (const std::exception& error) {
         const std::string state = StateOf(error);
-        m_isLatin1 |= state == "22P05" || state == "22007";  // its encoding lacks a character
+        m_isLatin1 |=
+            state == "22P05" || state == "22007";  // PostgreSQL and MariaDB: its encoding lacks a character
         m_prepared.clear();
         // The driver doesn't close a connection within a transaction, which would keep its rows locked.
         if (std::exchange(m_together, false)) try {

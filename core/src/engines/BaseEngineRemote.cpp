@@ -122,6 +122,7 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
             }
             anyPlaced |= placed.answer == EngineSuccess;
         }
+        // Not before all have their places: a batch that was interrupted is completed as a whole.
         if (answer == EngineSuccess)
             for (const RemoteSignDocument& document : documents) document.Discard();
         return anyPlaced ? Outcome{EngineSuccess, Signed} : RemoteFailure(batch->inputFilename, *result);

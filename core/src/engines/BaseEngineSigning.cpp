@@ -144,8 +144,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     wxString target = document.getDestfile();
     if (!settings.isEmbeddedSignature() && !settings.isTiffEmbeddedSignature())
         target += "." + document.getSigfileExt(&settings);
-    const bool isBeside = task.processingMode == SignedDetached || task.processingMode == TimestampedApart;
-    if (isBeside && filing::HasSignature(text::path(target))) {
+    if (IsBeside(task.processingMode) && filing::HasSignature(text::path(target))) {
         logger.error(text::utf8(target), " is a document, which this signature would replace");
         log(event::Error, CMsg::Text(msg::CopyNotPlaced));
         ++m_failed;

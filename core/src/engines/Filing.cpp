@@ -126,7 +126,7 @@ bool filing::HasSignature(const platform::Path& file) {
 
 bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
                      int processingMode) {
-    if (processingMode != SignedDetached && processingMode != TimestampedApart) return true;
+    if (!IsBeside(processingMode)) return true;
     const platform::Path target = PathOf(document.getDestfile()), written = PathOf(signedFile);
     if (platform::fileFacts(written)) {
         const platform::SourceFile& source = document.getSource();

@@ -97,6 +97,11 @@ enum ProcessingMode {
     SignedInTiff = 6,
 };
 
+// Whether the signature is a file of its own, of no use without the document beside it.
+constexpr bool IsBeside(int processingMode) {
+    return processingMode == SignedDetached || processingMode == TimestampedApart;
+}
+
 // One signing job with what it overrides of the configured settings.
 class CTaskDescriptor {
 public:

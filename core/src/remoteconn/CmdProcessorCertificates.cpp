@@ -42,6 +42,7 @@ wxString BuildRequestedCertificate(const CRemoteSignDescriptor& settings) {
     CRemoteSignCertInfo info;
     info.serialnum = "1";
     info.fingerprintSha1 = wxString('F', 32);
+    // Clients look for the signer's text in the field of the issuer, and the other way round.
     info.issuer = CMsg::Format(msg::RemoteSubject, type, service);
     info.subject = CMsg::Format(msg::RemoteIssuer, service);
     info.validfrom = wxDateTime::Now() - wxTimeSpan::Hours(12);

@@ -150,5 +150,6 @@ private:
     filing::Outputs m_backups;                     // of the present batch
     bool m_isInPlace = false;                      // signed documents take the place of their sources
     bool m_foldersMissing = false;
+    bool m_rejectedWaits = false;  // for room in the error folder; the operator was told
     std::unique_ptr<Worker> m_worker;
 };

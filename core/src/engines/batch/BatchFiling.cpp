@@ -79,8 +79,11 @@ bool CBatchEngine::MoveFiles(Batch& batch) {
     const auto isHere = [this] {
         return filing::IsWritableFolder(m_kind.input) && filing::IsWritableFolder(m_kind.indexInput);
     };
-    for (BatchDocument& document : batch.documents)
-        if (!(isHere() && FileSource(batch, document)) && recorded) return false;
+    // Without a record nobody could go on later, so the rest is filed as far as it can be.
+    for (BatchDocument& document : batch.documents) {
+        const bool isFiled = isHere() && FileSource(batch, document);
+        if (!isFiled && recorded) return false;
+    }
     if (!isHere() && recorded) return false;
     FileIndex(batch);
     ::unlink(m_record.c_str());
@@ -128,8 +131,10 @@ bool CBatchEngine::FileSource(const Batch& batch, BatchDocument& document) {
         const platform::SourceFile& source = task.document.getSource();
         const bool isFiled = !source && !platform::fileFacts(document.file);
         if (!isFiled && !batch.isForeign(source) && !filing::Reject(*GetCore(), task.document) &&
-            !HasErrorRoom(source.opened().size))
+            !HasErrorRoom(source.opened().size)) {
+            m_rejectedWaits = true;
             return false;
+        }
         // Only now: until here the document could still have been delivered.
         for (StagedDocument& output : document.outputs) output.isPromised = false;
         document.outputs.clear();
@@ -212,7 +217,11 @@ void CBatchEngine::FinishInterrupted() {
     const auto isToReject = [](const BatchDocument& document) {
         return document.fate == BatchDocument::Rejected && platform::fileFacts(document.file);
     };
-    if (std::ranges::any_of(batch->documents, isToReject) && !HasErrorRoom(SizeOf(*batch))) return;
+    const bool waits = std::ranges::any_of(batch->documents, isToReject) && !HasErrorRoom(SizeOf(*batch));
+    if (waits && !m_rejectedWaits)  // and all other batches with it
+        Log(event::Error, event::Postprocessing, batch->index, CMsg::Text(msg::NotMovedToError));
+    m_rejectedWaits = waits;
+    if (waits) return;
     platform::SyncTogether together;
     FileBatch(*batch);
 }

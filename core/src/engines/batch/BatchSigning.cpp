@@ -211,8 +211,7 @@ CBatchEngine::Turn CBatchEngine::Stage(CTaskDescriptor& task, BatchDocument& doc
         log(event::Error, msg::NotSignable);
         return Turn::Failed;
     }
-    const bool isBeside = task.processingMode == SignedDetached || task.processingMode == TimestampedApart;
-    if (isBeside && !StageCopy(task, document)) {
+    if (IsBeside(task.processingMode) && !StageCopy(task, document)) {
         log(event::Error, msg::SourceNotCopied);
         return Turn::Failed;
     }

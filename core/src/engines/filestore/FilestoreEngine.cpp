@@ -142,17 +142,17 @@ int FilestoreEngine::Cleanup() {
     return CBaseEngine::Cleanup();
 }
 
-bool FilestoreEngine::HasFolders() {
-    const unsigned missing = IsWritableFolder(m_input) ? OutputProblem(0) : msg::NoInputFolder;
-    if (missing && missing != m_missingFolder)
-        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(missing));
-    m_missingFolder = missing;
+bool FilestoreEngine::CanWork() {
+    const unsigned problem = IsWritableFolder(m_input) ? OutputProblem(0) : msg::NoInputFolder;
+    if (problem && problem != m_toldProblem)
+        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(problem));
+    m_toldProblem = problem;
     std::erase_if(m_waiting, [](const auto& entry) { return !platform::fileFacts(entry.first); });
     std::erase_if(m_refused, [](const Path& entry) {
         std::error_code error;
         return !std::filesystem::exists(std::filesystem::symlink_status(entry, error));
     });
-    return !missing;
+    return !problem;
 }
 
 unsigned FilestoreEngine::OutputProblem(uint64_t size) const {

@@ -46,7 +46,7 @@ public:
     wxString GetEngineName() override;
 
     // For the worker.
-    bool HasFolders();                           // the operator is told once when one has gone or is full
+    bool CanWork();                              // the operator is told once when one has gone or is full
     bool IsWaiting(const platform::Path& file);  // it stayed, and nothing has changed since
     void Refuse(const platform::Path& entry);    // what isn't a regular file; the operator is told once
     FilestoreBatch StartBatch(int documents);
@@ -92,6 +92,6 @@ private:
     std::map<platform::Path, Waiting> m_waiting;
     std::set<platform::Path> m_refused;
     platform::BusyFiles m_busy;
-    unsigned m_missingFolder = 0;  // the message that was given
+    unsigned m_toldProblem = 0;  // the message that was given
     std::unique_ptr<FilestoreWorker> m_worker;
 };

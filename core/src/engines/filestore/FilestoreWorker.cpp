@@ -30,7 +30,7 @@ std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& fol
 }
 
 void FilestoreWorker::Scan() {
-    if (!m_engine.HasFolders()) return;
+    if (!m_engine.CanWork()) return;
     for (const platform::Path& folder :
          FoldersToScan(m_settings.input, m_settings.recursive, m_settings.except)) {
         // Most are empty, and the years bring many.

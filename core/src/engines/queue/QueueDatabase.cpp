@@ -213,11 +213,6 @@ void QueueDatabase::UpdateDocumentStatus(long long task, int status, int result,
 void QueueDatabase::UpdateDocuStatusSetProcess(long long task, int status,
                                                const CRemoteSignTaskDescriptor& step,
                                                const SignResultDescriptor& result) {
-    // While a signature is awaited, only signers who confirm in an app go on with their session.
-    const bool keepsSession =
-        result.remoteState != RemoteWaiting || result.userSessionSalt.IsSameAs("userUse2FA", false);
-    const wxString salt = keepsSession ? result.userSessionSalt : wxString(),
-                   content = keepsSession ? result.userSessionContent : wxString();
     std::string columns = "statusid = :status, remotesignprocessid = :process, remotesignprocessmode = :mode";
     std::vector<Value> values{status, Bytes(result.processId), result.processMode};
     const auto set = [&](const char* column, const wxString& value) {
@@ -229,9 +224,9 @@ void QueueDatabase::UpdateDocuStatusSetProcess(long long task, int status,
         set("remotesignhashalgo", step.hashAlgorithm);
         set("remotesignhashhexstr", step.hashValue);
     }
-    if (!result.processUrl.empty() || !content.empty()) {
-        set("remotesignusersessionsalt", salt);
-        set("remotesignusersessioncontent", content);
+    if (!result.processUrl.empty() || !result.userSessionContent.empty()) {
+        set("remotesignusersessionsalt", result.userSessionSalt);
+        set("remotesignusersessioncontent", result.userSessionContent);
     }
     values.emplace_back(task);
     m_connection.Execute("UPDATE tasks SET " + columns + " WHERE id = :id", values);
