@@ -50,13 +50,10 @@ std::vector<Bytes> readFolder(const Path& folder) {
     return certificates;
 }
 
-}
-
-int CCertInfo::InitSSL_CAStore(const Path& folder) {
-    const platform::LogScope scope(logger, "InitSSL_CAStore");
+// Trusts this folder from now on. With the lock held.
+int takeFolder(const Path& folder) {
     const auto facts = platform::fileFacts(folder);
     const int64_t changed = facts ? facts->modifiedNanoseconds : 0;
-    const std::lock_guard lock(trustedMutex);
     if (folder.empty() || (trusted.folder == folder && trusted.changed == changed)) return 0;
     if (trusted.folder != folder) trusted.added.clear();
     trusted.folder = folder;
@@ -66,6 +63,14 @@ int CCertInfo::InitSSL_CAStore(const Path& folder) {
     const auto taken = std::ranges::count_if(readFolder(folder), takeIn);
     std::ranges::for_each(trusted.added, takeIn);
     return static_cast<int>(taken);
+}
+
+}
+
+int CCertInfo::InitSSL_CAStore(const Path& folder) {
+    const platform::LogScope scope(logger, "InitSSL_CAStore");
+    const std::lock_guard lock(trustedMutex);
+    return takeFolder(folder);
 }
 
 int CCertInfo::CountSSL_CAStore(const Path& folder) {
@@ -95,8 +100,8 @@ std::optional<Bytes> CCertInfo::ReadX509(const Path& file) {
 }
 
 platform::Authorities CCertInfo::authorities(const Path& folder) {
-    InitSSL_CAStore(folder);
     const std::lock_guard lock(trustedMutex);
+    takeFolder(folder);
     auto known = trusted.store.authorities();
     // Lists are replaced from time to time, and a store reads each one only once.
     known.visitLists = [from = trusted.folder](ByteView name, const std::function<bool(ByteView)>& take) {

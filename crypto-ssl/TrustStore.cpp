@@ -26,12 +26,8 @@ Question ask(X509_STORE* store) {
     return question;
 }
 
-ssl::Name nameOf(ByteView der) {
-    return ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
-}
-
 std::vector<Bytes> certificatesNamed(X509_STORE* store, ByteView subject) {
-    const auto name = nameOf(subject);
+    const auto name = ssl::name(subject);
     const Question question = ask(store);
     const ssl::Owned<STACK_OF(X509), [](STACK_OF(X509) * all) { sk_X509_pop_free(all, X509_free); }> found(
         name ? X509_STORE_CTX_get1_certs(question.get(), name.get()) : nullptr);
@@ -44,7 +40,7 @@ std::vector<Bytes> certificatesNamed(X509_STORE* store, ByteView subject) {
 
 // The newest first.
 std::vector<Bytes> listsNamed(X509_STORE* store, ByteView issuer) {
-    const auto name = nameOf(issuer);
+    const auto name = ssl::name(issuer);
     const Question question = ask(store);
     const ssl::Owned<STACK_OF(X509_CRL),
                      [](STACK_OF(X509_CRL) * lists) { sk_X509_CRL_pop_free(lists, X509_CRL_free); }>

@@ -12,7 +12,8 @@ namespace CordelCrypto {
 
 // Hashes a buffer by number. Mind the numberings:
 // HashBlob: 0 SHA-1, 1 SHA-256, 2 SHA-384, 3 SHA-512, 4 MD5, 5 RIPEMD-160.
-// All others: HashNumber.
+// forSigning: 0 SHA-1, 1 SHA-256, 2 SHA-384, 3 SHA-512, 4 RIPEMD-160, 5 MD5.
+// The rest: HashNumber.
 // An unknown number, or a failure (which is logged), gives an empty result.
 class CHash {
 public:

@@ -26,10 +26,6 @@ unsigned long hashOf(const X509_NAME* name) {
     return X509_NAME_hash_ex(name, nullptr, nullptr, nullptr);
 }
 
-ssl::Name nameOf(ByteView der) {
-    return ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
-}
-
 // Decoding a whole certificate takes a hundred times as long, and of the system's roots hardly one is needed.
 ssl::Name subjectOf(ByteView cert) {
     auto outer = ber::Walk(cert).next(ber::sequence);
@@ -39,7 +35,7 @@ ssl::Name subjectOf(ByteView cert) {
     walk.next(ber::context0);                 // version
     for (int i = 0; i < 4; i++) walk.next();  // serial number, algorithm, issuer, validity
     auto subject = walk.next(ber::sequence);
-    return subject ? nameOf(subject->whole) : nullptr;
+    return subject ? ssl::name(subject->whole) : nullptr;
 }
 
 // What one file holds: PEM blocks of certificates, keys and revocation lists, or a bare DER certificate or
@@ -174,7 +170,7 @@ void CertStore::readFile(const std::filesystem::path& path, File& file) {
     for (const Bytes& der : contents.crls) {
         const auto list = RevocationList::read(der);
         file.crls.push_back(
-            {list ? nameOf(list->issuer()) : nullptr, list ? list->thisUpdate() : FileTime()});
+            {list ? ssl::name(list->issuer()) : nullptr, list ? list->thisUpdate() : FileTime()});
     }
     std::vector<std::shared_ptr<X509>> certs;
     for (const Bytes& der : contents.certs) {
@@ -182,9 +178,7 @@ void CertStore::readFile(const std::filesystem::path& path, File& file) {
     }
     // A key's file may bring the chain along, and another key for encryption. The entry is a certificate that
     // has issued none of the others, if possible one for signatures.
-    std::ranges::stable_partition(certs, [](const auto& cert) {
-        return X509_get_key_usage(cert.get()) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION);
-    });
+    std::ranges::stable_partition(certs, [](const auto& cert) { return ssl::isForSignatures(cert.get()); });
     auto leaf = std::ranges::find_if(certs, [&](const auto& cert) {
         return std::ranges::none_of(certs, [&](const auto& other) {
             return other != cert &&
@@ -279,7 +273,7 @@ void CertStore::forgetKey(size_t position) const {
 }
 
 std::optional<size_t> CertStore::findSubject(ByteView der, size_t from) const {
-    ssl::Name name = nameOf(der);
+    ssl::Name name = ssl::name(der);
     if (!name) return {};
     std::optional<size_t> first;
     std::shared_lock lock(mutex_);
@@ -299,7 +293,7 @@ void CertStore::visitCrls(ByteView issuerName, const std::function<bool(ByteView
         size_t index;
     };
     std::vector<Place> places;
-    if (const ssl::Name name = nameOf(issuerName)) {
+    if (const ssl::Name name = ssl::name(issuerName)) {
         std::shared_lock lock(mutex_);
         for (const auto& [path, file] : files_)
             for (size_t i = 0; i < file.crls.size(); i++)

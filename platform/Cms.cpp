@@ -224,7 +224,7 @@ bool isParty(const CmsIssuerSerial& id, X509* cert) {
         return key &&
                std::ranges::equal(id.keyIdentifier, ByteView(key->data, static_cast<size_t>(key->length)));
     }
-    auto name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(id.issuer);
+    auto name = ssl::name(id.issuer);
     Bytes serial = ssl::encode<i2d_ASN1_INTEGER>(X509_get0_serialNumber(cert));
     Walk number(serial);
     return name && X509_NAME_cmp(name.get(), X509_get_issuer_name(cert)) == 0 &&
@@ -288,7 +288,7 @@ std::vector<ByteView> signerCertificates(const CmsMessage& message) {
     std::vector<ByteView> result;
     for (size_t i = 0; i < message.signers.size(); i++) {
         const CmsSigner& signer = message.signers[i];
-        auto issuer = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(signer.id.issuer);
+        auto issuer = ssl::name(signer.id.issuer);
         auto found = known.find(issuer ? keyOf(issuer.get(), signer.id.serial)
                                        : keyOf(nullptr, signer.id.keyIdentifier));
         ByteView der = found == known.end() ? ByteView() : found->second;

@@ -94,7 +94,7 @@ std::string quoted(const std::string& value) {
 }
 
 std::vector<NamePart> nameParts(ByteView der) {
-    const ssl::Name name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
+    const ssl::Name name = ssl::name(der);
     std::vector<NamePart> parts;
     for (int i = 0; name && i < X509_NAME_entry_count(name.get()); i++) {
         const X509_NAME_ENTRY* entry = X509_NAME_get_entry(name.get(), i);
@@ -104,7 +104,7 @@ std::vector<NamePart> nameParts(ByteView der) {
 }
 
 std::string x500Text(ByteView der) {
-    ssl::Name name = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
+    ssl::Name name = ssl::name(der);
     std::string text;
     int set = -1;
     for (int i = 0; name && i < X509_NAME_entry_count(name.get()); i++) {

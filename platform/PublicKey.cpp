@@ -296,16 +296,15 @@ std::optional<CertFacts> certFacts(ByteView der) {
     facts.publicKey = content(X509_get0_pubkey_bitstr(cert.get()));
     facts.selfSigned = X509_get_extension_flags(cert.get()) & EXFLAG_SS;
     facts.authority = X509_check_ca(cert.get());
-    facts.signer = X509_get_key_usage(cert.get()) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION);
+    facts.signer = ssl::isForSignatures(cert.get());
     facts.timeStamper = X509_check_purpose(cert.get(), X509_PURPOSE_TIMESTAMP_SIGN, 0) == 1;
     return facts;
 }
 
 bool isSameName(ByteView one, ByteView other) {
     if (std::ranges::equal(one, other)) return true;
-    const auto decode = ssl::decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>;
-    const ssl::Name name = decode(one), second = decode(other);
-    return name && second && X509_NAME_cmp(name.get(), second.get()) == 0;
+    const ssl::Name first = ssl::name(one), second = ssl::name(other);
+    return first && second && X509_NAME_cmp(first.get(), second.get()) == 0;
 }
 
 }

@@ -202,9 +202,12 @@ std::optional<RevocationList::Answer> RevocationList::answer(ByteView der,
     const auto isOwnKey = [&](const Bytes& each) { return platform::isSignedBy(der, each); };
     const auto isRoot = [](const Bytes& each) { return certFacts(each)->selfSigned; };
     const auto speaksForIssuer = [&](const Bytes& each) {
-        const auto issuer =
-            ofIssuer && isRoot(each) ? chooseIssuer(der, thisUpdate_, authorities) : std::nullopt;
-        return (!issuer || isRoot(issuer->cert)) && isTrusted(each, thisUpdate_, authorities);
+        // No root speaks for an authority of its name below another one.
+        if (ofIssuer && isRoot(each))
+            if (const auto issuer = chooseIssuer(der, thisUpdate_, authorities);
+                issuer && !isRoot(issuer->cert))
+                return false;
+        return isTrusted(each, thisUpdate_, authorities);
     };
     const std::vector<Bytes> signers = authorities.certificates(issuer_);
     const auto signer = std::ranges::find_if(signers, [&](const Bytes& each) {

@@ -13,7 +13,8 @@ namespace platform {
 // What is known about authorities, by their names.
 struct Authorities {
     std::function<std::vector<Bytes>(ByteView name)> certificates;
-    // Hands over their revocation lists, and maybe others, until one is taken. The newest first saves time.
+    // Hands over their revocation lists, and maybe others, until one is taken. The newest first: a newer one
+    // behind that would be missed.
     std::function<void(ByteView name, const std::function<bool(ByteView)>& take)> visitLists;
 };
 

@@ -56,7 +56,7 @@ bool SourceFile::isInPlace() const {
 bool SourceFile::remove() const {
     if (!isInPlace()) return false;
     // It goes out of the way before the last look: who replaces it, or begins to write to it, at this very
-    // moment would lose that. Each file has a hidden name of its own: one that couldn't be put back is kept.
+    // moment would lose that.
     const std::string hidden = "." + name_.substr(0, 200) + "." + std::to_string(opened_.inode) + ".removed";
     if (::renameat(folder_, name_.c_str(), folder_, hidden.c_str()) != 0) return false;
     struct stat there;
@@ -67,7 +67,11 @@ bool SourceFile::remove() const {
     if (isOurs && ::unlinkat(folder_, hidden.c_str(), 0) == 0) return true;
     const int error = isOurs ? errno : ESTALE;
     const Path folder = "/proc/self/fd/" + std::to_string(int(folder_));
-    moveNoReplace(folder / hidden, folder / name_);
+    // Where its name is taken again, the other one of two new documents gets a name of its own.
+    const Path name = name_;
+    const std::string other =
+        name.stem().native().substr(0, 200) + "-" + std::to_string(opened_.inode) + name.extension().native();
+    if (!moveNoReplace(folder / hidden, folder / name)) moveNoReplace(folder / hidden, folder / other);
     errno = error;
     return false;
 }

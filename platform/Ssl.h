@@ -4,6 +4,7 @@
 
 #include <openssl/evp.h>
 #include <openssl/x509.h>
+#include <openssl/x509v3.h>
 
 #include <memory>
 
@@ -42,6 +43,15 @@ Bytes encode(const T* object) {
     unsigned char* at = der.data();
     if (size > 0) Encode(object, &at);
     return der;
+}
+
+inline Name name(ByteView der) {
+    return decode<X509_NAME, X509_NAME_free, d2i_X509_NAME>(der);
+}
+
+// Whether it may sign documents, as far as it says anything about its use.
+inline bool isForSignatures(X509* cert) {
+    return X509_get_key_usage(cert) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION);
 }
 
 // The certificates of a running server are few and come again with every document, so the decoded ones are

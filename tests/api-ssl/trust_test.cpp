@@ -219,7 +219,7 @@ TEST_F(Trust, RenewedAuthority) {
 TEST_F(Trust, RootsWithSeveralCertificates) {
     issue("ended", "", -300, -100, "authority");
     issue("z-first", "", -280, 100, "authority", "several");
-    certify("crossed", "z-first", "ended", -270, 100, "authority");
+    certify("crossed", "z-first", "ended", -150, 100, "authority");
     issue("middle", "z-first", -250, 100, "authority");
     certify("a-second", "z-first", "", -200, 200, "authority");
     issue("absent", "", -300, 100, "authority");

@@ -142,6 +142,29 @@ int install(const std::string& name, EVP_PKEY* key, const std::string& issuer, i
     return static_cast<int>(platform::CertStore::open("MY")->size()) - 1;
 }
 
+TEST_F(Sign, RefusesAKeyBesideSomebodyElsesCertificate) {
+    auto signer = CCertHandler::GetSigner(lab::rsa);
+    Bytes message;
+    EXPECT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), signer, {}, message), 0);
+    signer.certificate = lab.der("expired");
+    EXPECT_EQ(CSignMessage::SignBlob(platform::bytesOf("data"), signer, {}, message),
+              CSignMessage::notSigned);
+}
+
+// As other programs export them: the pair for encryption comes first.
+TEST_F(Sign, OpensTheRightKeyOfAFileWithSeveral) {
+    const auto made = lab::run({"bash", "-ec", "cd " + lab.file("").string() + R"(
+echo keyUsage=keyEncipherment > enc.ext
+openssl req -config /dev/null -new -noenc -subj /CN=Encryption -newkey rsa:2048 -keyout enc.key -out enc.csr
+openssl x509 -req -in enc.csr -extfile enc.ext -CA ca.pem -CAkey ca.key -out enc.pem
+cat enc.pem enc.key rsa.pem rsa.key > store/MY/99-two.pem)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    const auto my = platform::CertStore::open("MY");
+    EXPECT_EQ(my->cert(my->size() - 1), lab.der("rsa"));
+    EXPECT_TRUE(my->key(my->size() - 1));
+    std::filesystem::remove(lab.store() / "MY/99-two.pem");
+}
+
 // The padding follows the habits of the issuer, but never against the kind of the key.
 TEST_F(Sign, ChoosesThePadding) {
     EVP_PKEY* const rsa = EVP_RSA_gen(2048);

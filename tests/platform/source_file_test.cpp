@@ -69,12 +69,12 @@ TEST_F(SourceFiles, StaysWhatItWasWhateverTakesItsName) {
 TEST_F(SourceFiles, WhatWasWrittenMeanwhileIsNotRemoved) {
     put("in/a", "document");
     const SourceFile source = open("a");
-    std::ofstream writer(root / "in/a");
+    std::ofstream writer(root / "in/a", std::ios::app);
     EXPECT_FALSE(source.remove());
     writer << "another" << std::flush;
     writer.close();
     EXPECT_FALSE(source.remove());
-    EXPECT_EQ(get(root / "in/a"), "another");
+    EXPECT_EQ(get(root / "in/a"), "documentanother");
     EXPECT_TRUE(open("a").remove());
     EXPECT_EQ(std::distance(fs::directory_iterator(root / "in"), fs::directory_iterator()), 1);  // "sub"
 }
