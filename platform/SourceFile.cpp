@@ -71,7 +71,8 @@ bool SourceFile::remove() const {
     const Path name = name_;
     const std::string other =
         name.stem().native().substr(0, 200) + "-" + std::to_string(opened_.inode) + name.extension().native();
-    if (!moveNoReplace(folder / hidden, folder / name)) moveNoReplace(folder / hidden, folder / other);
+    if (!moveNoReplace(folder / hidden, folder / name) && !isOurs)
+        moveNoReplace(folder / hidden, folder / other);
     errno = error;
     return false;
 }

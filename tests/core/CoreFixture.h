@@ -10,7 +10,6 @@
 
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
-#include "core/src/core/IBaseView.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/logging/ILogTarget.h"
 #include "platform/Files.h"
@@ -23,21 +22,6 @@ struct Recorder : ILogTarget {
         messages.push_back(message);
     }
     std::vector<wxString> Take() { return std::exchange(messages, {}); }
-};
-
-// An operator who agrees to nothing.
-struct SilentView : IBaseView {
-    bool ConfirmAutostartRemoteCert(const CRemoteSignCertInfo&) override { return false; }
-    bool ConfirmAutostartCert(const cordelapi::core::CCertRaw&) override { return false; }
-    bool ReviewDocument(const ReviewRequest&) override { return false; }
-    bool Ask(const wxString&, const wxString&) override { return false; }
-    void RefreshState() override {}
-    void OpenPINDialog(const wxString&) override {}
-    void ClosePINDialog() override {}
-    bool OpenPacePINEnterDialog(CPINEnterItem*) override { return false; }
-    bool OpenSignPINEnterDialog(CPINEnterItem*) override { return false; }
-    void SetTitle(const wxString&) override {}
-    void SetStatusText(const wxString&) override {}
 };
 
 // The configuration in force, to be changed by a test.

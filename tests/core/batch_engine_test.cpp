@@ -40,7 +40,7 @@ struct Stepped : Engine {
     }
 };
 
-struct Operator : SilentView {
+struct Operator : IBaseView {
     std::function<bool(const ReviewRequest&)> review;
     std::vector<bool> answers;  // to questions, the last one first
 
@@ -51,6 +51,15 @@ struct Operator : SilentView {
         answers.pop_back();
         return answer;
     }
+    bool ConfirmAutostartRemoteCert(const CRemoteSignCertInfo&) override { return false; }
+    bool ConfirmAutostartCert(const cordelapi::core::CCertRaw&) override { return false; }
+    void RefreshState() override {}
+    void OpenPINDialog(const wxString&) override {}
+    void ClosePINDialog() override {}
+    bool OpenPacePINEnterDialog(CPINEnterItem*) override { return false; }
+    bool OpenSignPINEnterDialog(CPINEnterItem*) override { return false; }
+    void SetTitle(const wxString&) override {}
+    void SetStatusText(const wxString&) override {}
 };
 
 class BatchEngine : public Core {

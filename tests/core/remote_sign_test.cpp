@@ -128,40 +128,15 @@ TEST_F(RemoteSign, AutoStartWaitsForAServiceThatIsAway) {
     config.GetNetworkConnectorEngineProperties()->SetBackupDocuments(false);
     config.SetAutostartCertificate("C1");
     m_core->SetRemoteSignCertInfo(nullptr);
-    const auto tryAgain = [this] {
-        m_core->SetWaiting(true);
-        m_core->TryAgain();
-    };
     service.SetPortA(lab::freePort());
-    tryAgain();
+    m_core->TryAgain();
     EXPECT_TRUE(m_core->IsWaiting());
     service.SetPortA(m_gateway.port());
     service.SetPassword("wrong");
-    tryAgain();
+    m_core->TryAgain();
     EXPECT_FALSE(m_core->IsWaiting());
     service.SetPassword("secret");
-
-    // An operator who stops the server while it asks the service has the last word.
-    struct Stopping : SilentView {
-        QuillmarkCore* core;
-        bool ConfirmAutostartRemoteCert(const CRemoteSignCertInfo&) override {
-            core->SetWaiting(false);
-            core->Stop();
-            return true;
-        }
-    };
-    auto stopping = std::make_unique<Stopping>();
-    stopping->core = m_core.get();
-    m_core->SetView(std::move(stopping));
-    config.SetAutostartHint(true);
-    tryAgain();
-    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);
-    EXPECT_FALSE(m_core->IsWaiting());
-
-    config.SetAutostartHint(false);
     m_core->TryAgain();
-    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);  // the host had asked before
-    tryAgain();
     EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
 }
 

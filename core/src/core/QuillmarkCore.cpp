@@ -185,19 +185,23 @@ bool QuillmarkCore::SaveConfig() {
 }
 
 int QuillmarkCore::Start(bool silent) {
-    const auto config = GetConfig();
-    return Start(silent, config ? config->GetCSPModuleDescriptor()->GetAdvancedPin() : wxString());
+    m_stoppedForGood = false;
+    return StartByItself(silent);
 }
 
 int QuillmarkCore::Start(bool silent, const wxString& pin) {
+    m_stoppedForGood = false;
     if (m_status == Paused) return Resume();
     std::unique_lock starting(m_starting, std::try_to_lock);
     return starting ? StartEngine(silent, pin) : int(Failure);
 }
 
-// To find the card, or to ask the signing service, can take long enough for an operator to act.
-void QuillmarkCore::StartUnlessOvertaken(unsigned turn, bool silent) {
-    if (m_turn == turn) Start(silent);
+int QuillmarkCore::StartByItself(bool silent) {
+    if (m_status == Paused) return Resume();
+    const auto config = GetConfig();
+    std::unique_lock starting(m_starting, std::try_to_lock);
+    if (!starting) return Failure;
+    return StartEngine(silent, config ? config->GetCSPModuleDescriptor()->GetAdvancedPin() : wxString());
 }
 
 int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
@@ -232,10 +236,11 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
         refuse(msg::EngineNotInitialized);
         return Failure;
     }
+    if (IsOvertaken(turn)) return Failure;
     // Running from here on: the first document may already fail and stop the core while Start returns.
     const int before = m_status.exchange(Running);
     const bool started = engine->Start(silent, pin) == EngineSuccess;
-    if (m_turn != turn) {
+    if (IsOvertaken(turn)) {
         m_status = Stopped;
         engine->Stop();  // the other stop may have come before there was anything to end
         return Failure;
@@ -259,6 +264,11 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     if (config->GetAdvancedMode()) title = msg::TitleAdvanced;
     SetTitle(CMsg::Text(title));
     return Success;
+}
+
+int QuillmarkCore::StopForGood() {
+    m_stoppedForGood = true;
+    return Stop();
 }
 
 void QuillmarkCore::StopEngine() {

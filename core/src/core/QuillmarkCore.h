@@ -66,6 +66,8 @@ public:
     int Start(bool silent);
     int Start(bool silent, const wxString& pin);
     int Stop();
+    // An operator's stop: the core doesn't start by itself until somebody has started it again.
+    int StopForGood();
     int Abort() { return Stop(); }
     int Pause();
     int Resume();
@@ -74,8 +76,8 @@ public:
     // Signing ended, or didn't begin, because something is away that comes back by itself, such as a
     // database: the host tries again.
     void SetWaiting(bool waiting) { m_waiting = waiting; }
-    bool IsWaiting() const { return m_waiting; }
-    void TryAgain();  // unless it has been stopped meanwhile
+    bool IsWaiting() const { return (m_waiting || m_trying) && !m_stoppedForGood; }
+    void TryAgain();
 
     wxString GetEngineName() const;
     int GetTotalProcessed() const;
@@ -172,7 +174,10 @@ public:
 
 private:
     int StartEngine(bool silent, const wxString& pin);
-    void StartUnlessOvertaken(unsigned turn, bool silent);
+    void TryToStart();
+    // To find the card, or to ask the signing service, can take long enough for an operator to act.
+    bool IsOvertaken(unsigned turn) const { return m_turn != turn || m_stoppedForGood; }
+    int StartByItself(bool silent);
     void StopEngine();
     void CopySessionConstraint();
     void ApplyLanguage();
@@ -187,14 +192,14 @@ private:
     void WaitForCard();
     bool InitPKCS12File();
     void DoAutostart();
-    void AutostartRemote(unsigned turn);
-    void AutostartLocal(unsigned turn);
+    void AutostartRemote();
+    void AutostartLocal();
     void LogDigestAlgoInfos(bool qualified, bool signatureCert, bool sealCert);
     void writeSignCertInfoFile(const wxDateTime& validTo);
 
     ApplicationContext* const m_context;  // the host's
     std::atomic<int> m_status = Constructed;
-    std::atomic<bool> m_waiting = false;
+    std::atomic<bool> m_waiting = false, m_trying = false, m_stoppedForGood = false;
     std::mutex m_starting;             // only ever tried: a second start does not wait for the first
     std::atomic<unsigned> m_turn = 0;  // each start and stop has a number, and sees by it what came after it
 

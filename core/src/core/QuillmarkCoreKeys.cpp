@@ -216,28 +216,32 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
 }
 
 void QuillmarkCore::DoAutostart() {
-    const unsigned turn = m_turn;
-    m_waiting = GetConfig()->GetRemoteSignDescriptor()->IsActivated();
-    if (m_waiting)
-        AutostartRemote(turn);
+    if (GetConfig()->GetRemoteSignDescriptor()->IsActivated())
+        AutostartRemote();
     else
-        AutostartLocal(turn);
+        AutostartLocal();
 }
 
 void QuillmarkCore::TryAgain() {
+    m_trying = true;  // so that an operator can stop it meanwhile
+    if (!m_stoppedForGood) TryToStart();
+    m_trying = false;
+}
+
+void QuillmarkCore::TryToStart() {
     const unsigned turn = m_turn;
-    if (!m_waiting) return;  // stopped since the host has asked
     // A signing service that was away has not told of its certificates yet.
-    if (m_useRemoteSign && !GetRemoteSignCertInfo()) return AutostartRemote(turn);
+    if (m_useRemoteSign && !GetRemoteSignCertInfo()) return AutostartRemote();
     if (auto selected = GetCertificate()) {
         const std::shared_ptr<const CCertRaw> found = FindAgain(*selected);
+        if (IsOvertaken(turn)) return;
         // A renewed one takes its place, but another card is not to get the PIN.
         if (!found && m_provider->GetSignCSPMode() != CSignatureProvider::SMARTCARD_MODULE)
-            return AutostartLocal(turn);
+            return AutostartLocal();
         if (!found) return;
         m_certificate.compare_exchange_strong(selected, found);  // an operator may have selected another
     }
-    StartUnlessOvertaken(turn, true);
+    StartByItself(true);
 }
 
 std::unique_ptr<CCertRaw> QuillmarkCore::FindAgain(const CCertRaw& certificate) const {
@@ -249,11 +253,13 @@ std::unique_ptr<CCertRaw> QuillmarkCore::FindAgain(const CCertRaw& certificate) 
     return nullptr;
 }
 
-void QuillmarkCore::AutostartLocal(unsigned turn) {
+void QuillmarkCore::AutostartLocal() {
+    const unsigned turn = m_turn;
+    const auto selected = GetCertificate();
     const auto config = GetConfig();
     const auto* modes = config->GetSignatureMode();
     if (NeedsNoCertificate(*modes)) {
-        if (m_timestampInstance) StartUnlessOvertaken(turn, false);
+        if (m_timestampInstance) StartByItself(false);
         return;
     }
 
@@ -284,12 +290,14 @@ void QuillmarkCore::AutostartLocal(unsigned turn) {
         LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::AutostartCancelled));
         return;
     }
+    if (IsOvertaken(turn) || GetCertificate() != selected) return;
     SelectCertificate(cert);
-    StartUnlessOvertaken(turn, true);
+    StartByItself(true);
 }
 
-// The core goes on waiting until the service has answered, so that an operator can stop it.
-void QuillmarkCore::AutostartRemote(unsigned turn) {
+void QuillmarkCore::AutostartRemote() {
+    const unsigned turn = m_turn;
+    const auto selected = GetRemoteSignCertInfo();
     const auto config = GetConfig();
     const auto* settings = config->GetRemoteSignDescriptor();
     m_timestampInstance = false;
@@ -299,7 +307,8 @@ void QuillmarkCore::AutostartRemote(unsigned turn) {
                              settings->GetConnectorType() == CRemoteSignDescriptor::SWISSCOM;
     const auto login = noSelection ? CRemoteSignLogin() : remotesign::ConfiguredLogin(*settings);
     const auto offer = login ? remotesign::AskService(*this, *login, !noSelection) : std::nullopt;
-    if (!offer || !offer->isAway) m_waiting = false;
+    if (IsOvertaken(turn) || GetRemoteSignCertInfo() != selected) return;
+    m_waiting = offer && offer->isAway;
     if (!login) {
         logger.warn("no auto-start: the <account> in <remotesignature> leaves it to the operator to log on");
         return;
@@ -328,8 +337,8 @@ void QuillmarkCore::AutostartRemote(unsigned turn) {
                          : CMsg::Format(msg::AutostartCertificate, cert->subject, cert->serialnum));
     if (!noSelection && config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartRemoteCert(*cert))
         LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::AutostartCancelled));
-    else
-        StartUnlessOvertaken(turn, false);
+    else if (!IsOvertaken(turn))
+        StartByItself(false);
 }
 
 void QuillmarkCore::SelectCertificate(std::shared_ptr<const CCertRaw> cert) {

@@ -68,8 +68,7 @@ CmdProcessor::Reply CmdProcessor::HandleStop(const wxString&) {
     if (status != QuillmarkCore::Running && status != QuillmarkCore::Paused && !m_core.IsWaiting())
         return {LifecycleError, "QUILLMARK IS NOT RUNNING, UNABLE TO STOP INSTANCE"};
     LogRequest(event::Info, msg::ConsoleStop);
-    m_core.SetWaiting(false);
-    m_core.Stop();
+    m_core.StopForGood();
     return {Success, {}};
 }
 

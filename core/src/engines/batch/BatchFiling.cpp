@@ -205,7 +205,10 @@ void CBatchEngine::RemoveEmptied(const Batch& batch) {
 }
 
 void CBatchEngine::FinishInterrupted() {
-    if (!platform::fileFacts(m_record)) return;
+    if (!platform::fileFacts(m_record)) {
+        m_rejectedWaits = false;
+        return;
+    }
     std::optional<Batch> batch;
     try {
         batch = batch_record::Read(m_record);
