@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "tests/lab/Postgres.h"
+
+using namespace std::chrono_literals;
 
 TEST(Database, ReadsWholeNumbersOfAllTypes) {
     const lab::Postgres postgres;
@@ -29,4 +33,34 @@ TEST(Database, ReadsWholeNumbersOfAllTypes) {
     } catch (const std::exception& error) {
         EXPECT_EQ(database::ErrorText(error).find("secret"), std::string::npos) << database::ErrorText(error);
     }
+}
+
+TEST(Database, IsAwayWhenItDoesNotAnswer) {
+    using Clock = std::chrono::steady_clock;
+    const lab::Postgres postgres;
+    postgres.sql("CREATE TABLE t (a int); INSERT INTO t VALUES (1)");
+    database::Connection connection(postgres.dsn(), postgres.user, postgres.password);
+    const auto fails = [](database::Connection& where) {
+        try {
+            where.Execute("UPDATE t SET a = a + 1");
+            return false;
+        } catch (const std::exception& error) {
+            return database::IsAway(error);
+        }
+    };
+    connection.Execute("UPDATE t SET a = 2");
+    postgres.freeze();
+    const auto start = Clock::now();
+    database::Connection other(postgres.dsn(), postgres.user, postgres.password);
+    EXPECT_TRUE(fails(other));
+    EXPECT_LT(Clock::now() - start, 15s);
+    // While one waits, another wants to end.
+    auto waiting = std::async(std::launch::async, [&] { return fails(connection); });
+    EXPECT_EQ(waiting.wait_for(300ms), std::future_status::timeout);
+    connection.EndWithin(200ms);
+    EXPECT_TRUE(waiting.get());
+    EXPECT_TRUE(fails(connection));
+    EXPECT_LT(Clock::now() - start, 20s);
+    postgres.thaw();
+    EXPECT_FALSE(fails(other));
 }

@@ -285,6 +285,14 @@ TEST_F(Queue, GoesOnWhenTheDatabaseIsBackAndEndsWhenItStaysAway) {
     tables.add(1, "a.pdf", lab::onePagePdf("page"));
     EXPECT_THAT(Result(1), StartsWith("6|0|"));
 
+    s_postgres->freeze();
+    std::this_thread::sleep_for(300ms);
+    const auto start = std::chrono::steady_clock::now();
+    m_core->Stop();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 13s);
+    s_postgres->thaw();
+    ASSERT_EQ(m_core->Start(true), QuillmarkCore::Success);
+
     CSOAPEngineWorker::second = 1ms;
     s_postgres->stop();
     for (int i = 0; m_core->GetStatus() == QuillmarkCore::Running && i < 2000; ++i)

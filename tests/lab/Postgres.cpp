@@ -73,6 +73,11 @@ void Postgres::stop() {
     mustRun(asOwner({program("pg_ctl"), "-D", m_folder / "data", "-m", "immediate", "-w", "stop"}));
 }
 
+void Postgres::signalAll(const std::string& signal) const {
+    mustRun({"sh", "-c", "pid=$(head -n 1 " + (m_folder / "data/postmaster.pid").string() + ") && kill -" +
+                             signal + " $pid $(pgrep -P $pid)"});
+}
+
 std::string Postgres::sql(const std::string& statements) const {
     return run({"psql", "-h", m_folder, "-p", std::to_string(m_port), "-U", user, "-XqAt", "-c", statements})
         .text;

@@ -21,6 +21,9 @@ public:
 
     void start();
     void stop();  // ends all connections
+    // Connected, but without a word, until it goes on.
+    void freeze() const { signalAll("STOP"); }
+    void thaw() const { signalAll("CONT"); }
 
     std::string dsn() const { return "postgres" + std::to_string(m_port); }  // its data source
 
@@ -28,6 +31,7 @@ public:
     std::string sql(const std::string& statements) const;
 
 private:
+    void signalAll(const std::string& signal) const;
     std::vector<std::string> asOwner(std::vector<std::string> command) const;
 
     std::filesystem::path m_folder;

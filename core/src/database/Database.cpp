@@ -4,12 +4,24 @@
 #include <soci/soci.h>
 
 #include <algorithm>
+#include <future>
+#include <thread>
 
 #include "apiext/src/Text.h"
 
 namespace text = cordelapi::text;
+using namespace std::chrono_literals;
 
 namespace database {
+
+namespace {
+
+// A sound database needs a fraction of this. The second is also told to the database, so that it gives up by
+// itself, and not only we.
+constexpr std::chrono::seconds timeToConnect{10}, timeForStatement{30};
+constexpr std::chrono::seconds grace{2};  // for the answer that it has given up
+
+}
 
 std::string ConnectionText(const wxString& dsn, const wxString& user, const wxString& password) {
     wxString quoted = password;
@@ -28,6 +40,10 @@ struct NotConnected : soci::odbc_soci_error {
     using odbc_soci_error::odbc_soci_error;
 };
 
+struct NoAnswer : std::runtime_error {
+    NoAnswer() : runtime_error("the database doesn't answer") {}
+};
+
 std::string StateOf(const std::exception& error) {
     const auto* known = dynamic_cast<const soci::odbc_soci_error*>(&error);
     return known ? reinterpret_cast<const char*>(known->odbc_error_code()) : "";
@@ -36,10 +52,12 @@ std::string StateOf(const std::exception& error) {
 }
 
 bool IsAway(const std::exception& error) {
+    if (dynamic_cast<const NoAnswer*>(&error)) return true;
     const std::string state = StateOf(error);
     // Not every driver has a state for it. "IM": there is no such data source.
     if (dynamic_cast<const NotConnected*>(&error)) return !state.starts_with("IM");
-    return state.starts_with("08") || state.starts_with("57P");
+    // Unreachable, out of time, shut down or given up by the database.
+    return state.starts_with("08") || state.starts_with("HYT") || state.starts_with("57");
 }
 
 long long Integer(const Row& row, const std::string& column, long long missing) {
@@ -61,6 +79,8 @@ void TryToConnect(std::string source) {
     ::SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
     ::SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
     ::SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+    ::SQLSetConnectAttr(connection, SQL_ATTR_LOGIN_TIMEOUT,
+                        reinterpret_cast<SQLPOINTER>(timeToConnect.count()), 0);
     std::optional<NotConnected> error;
     if (SQL_SUCCEEDED(::SQLDriverConnectA(connection, nullptr, reinterpret_cast<SQLCHAR*>(source.data()),
                                           SQLSMALLINT(source.size()), nullptr, 0, nullptr,
@@ -80,10 +100,16 @@ std::vector<Value> Latin1(std::vector<Value> values) {
     return values;
 }
 
+SQLHSTMT HandleOf(soci::statement& statement) {
+    return static_cast<soci::odbc_statement_backend*>(statement.get_backend())->hstmt_;
+}
+
 void Prepare(soci::statement& statement, const std::string& text, const std::vector<Value>& values) {
     for (const Value& value : values)
         std::visit([&](const auto& bound) { statement.exchange(soci::use(bound)); }, value);
     statement.alloc();
+    ::SQLSetStmtAttr(HandleOf(statement), SQL_ATTR_QUERY_TIMEOUT,
+                     reinterpret_cast<SQLPOINTER>(timeForStatement.count()), 0);
     statement.prepare(text);
     statement.define_and_bind();
 }
@@ -123,84 +149,157 @@ std::optional<std::string> Read(SQLHSTMT statement, size_t column) {
 
 }
 
-Connection::Connection(wxString dsn, wxString user, wxString password)
-    : m_dsn(std::move(dsn)), m_user(std::move(user)), m_password(std::move(password)) {}
-
-Connection::~Connection() = default;
-
-template <class Work>
-auto Connection::Use(const Work& work) {
-    const std::lock_guard lock(m_mutex);
-    if (!m_session) {
-        const std::string source = ConnectionText(m_dsn, m_user, m_password);
+// The connection itself. Belongs to whichever thread works with it.
+class Connection::Session {
+public:
+    explicit Session(const std::string& source) {
         TryToConnect(source);
         soci::connection_parameters parameters(soci::odbc, source);
         parameters.set_option(soci::odbc_option_driver_complete, "0");  // there is nobody to be asked
-        m_session = std::make_unique<soci::session>(parameters);
+        m_session.open(parameters);
     }
-    try {
-        return work();
-    } catch (const std::exception& error) {
-        const std::string state = StateOf(error);
-        m_isLatin1 |=
-            state == "22P05" || state == "22007";  // PostgreSQL and MariaDB: its encoding lacks a character
+
+    ~Session() {
         m_prepared.clear();
         // The driver doesn't close a connection within a transaction, which would keep its rows locked.
-        if (std::exchange(m_together, false)) try {
-                m_session->rollback();
+        if (m_together) try {
+                m_session.rollback();
             } catch (const std::exception&) {  // the database is away, and has done it itself
             }
-        m_session.reset();
-        throw;
     }
-}
 
-void Connection::Open() {
-    Use([] {});
-}
+    void Begin() {
+        m_session.begin();
+        m_together = true;
+    }
 
-long long Connection::Execute(const std::string& text, const std::vector<Value>& values) {
-    return Use([&] {
+    void Commit() {
+        m_session.commit();
+        m_together = false;
+    }
+
+    long long Execute(const std::string& text, const std::vector<Value>& values) {
         Prepared& prepared = m_prepared[text];
-        const std::vector<Value> written = m_isLatin1 ? Latin1(values) : values;
         if (prepared.statement) {
-            std::ranges::copy(written, prepared.values.begin());  // where they are bound
+            std::ranges::copy(values, prepared.values.begin());  // where they are bound
         } else {
-            prepared.values = written;
-            prepared.statement = std::make_unique<soci::statement>(*m_session);
+            prepared.values = values;
+            prepared.statement = std::make_unique<soci::statement>(m_session);
             Prepare(*prepared.statement, text, prepared.values);
         }
         prepared.statement->execute(true);
         return prepared.statement->get_affected_rows();
+    }
+
+    // SOCI would make room for 100 MB in each column of the type `text`.
+    std::vector<Row> Query(const std::string& text, const std::vector<Value>& values) {
+        soci::statement statement(m_session);
+        Prepare(statement, text, values);
+        statement.execute();
+        const SQLHSTMT result = HandleOf(statement);
+        const std::vector<std::string> columns = ColumnsOf(result);
+        std::vector<Row> rows;
+        for (SQLRETURN answer; (answer = ::SQLFetch(result)) != SQL_NO_DATA;) {
+            Check(answer, result);
+            Row& row = rows.emplace_back();
+            for (size_t i = 0; i < columns.size(); ++i) row[columns[i]] = Read(result, i + 1);
+        }
+        return rows;
+    }
+
+private:
+    // Kept for the next time: preparing one takes longer than what it does.
+    struct Prepared {
+        std::vector<Value> values;
+        std::unique_ptr<soci::statement> statement;
+    };
+
+    soci::session m_session;
+    std::map<std::string, Prepared> m_prepared;
+    bool m_together = false;
+};
+
+Connection::Connection(wxString dsn, wxString user, wxString password)
+    : m_dsn(std::move(dsn)), m_user(std::move(user)), m_password(std::move(password)) {}
+
+Connection::~Connection() {
+    Drop();
+}
+
+void Connection::EndWithin(std::chrono::milliseconds time) {
+    m_end = Clock::now() + time;
+}
+
+// Drivers may wait for an answer for ever, and nothing interrupts all of them. So each piece of work has a
+// thread, which is left to itself when the time is over. `work` must own all that it uses.
+template <class Work>
+auto Connection::InTime(std::chrono::seconds limit, Work work) {
+    std::packaged_task<std::invoke_result_t<Work>()> task(std::move(work));
+    auto answer = task.get_future();
+    const auto end = Clock::now() + limit;
+    std::thread(std::move(task)).detach();
+    while (answer.wait_for(100ms) != std::future_status::ready)
+        if (Clock::now() >= std::min(end, m_end.load())) throw NoAnswer();
+    return answer.get();
+}
+
+template <class Work>
+auto Connection::Use(Work work) {
+    const std::lock_guard lock(m_mutex);
+    try {
+        if (!m_session)
+            m_session = InTime(timeToConnect + grace, [source = ConnectionText(m_dsn, m_user, m_password)] {
+                return std::make_shared<Session>(source);
+            });
+        return InTime(timeForStatement + grace, [session = m_session, work = std::move(work)]() mutable {
+            const auto own = std::move(session);  // given back before anybody hears of the end
+            return work(*own);
+        });
+    } catch (const std::exception& error) {
+        const std::string state = StateOf(error);
+        m_isLatin1 |=
+            state == "22P05" || state == "22007";  // PostgreSQL and MariaDB: its encoding lacks a character
+        Drop();
+        throw;
+    }
+}
+
+// Also that may wait for an answer.
+void Connection::Drop() {
+    if (!m_session) return;
+    try {
+        InTime(grace, [session = std::exchange(m_session, nullptr)]() mutable { session.reset(); });
+    } catch (const std::exception&) {  // its thread ends it
+    }
+}
+
+void Connection::Open() {
+    Use([](Session&) {});
+}
+
+long long Connection::Execute(const std::string& text, const std::vector<Value>& values) {
+    const std::lock_guard lock(m_mutex);
+    return Use([text, values = m_isLatin1 ? Latin1(values) : values](Session& session) {
+        return session.Execute(text, values);
     });
+}
+
+void Connection::Query(const std::string& text, const std::vector<Value>& values,
+                       const std::function<void(const Row&)>& onRow) {
+    const auto rows = Use([text, values](Session& session) { return session.Query(text, values); });
+    std::ranges::for_each(rows, onRow);
 }
 
 void Connection::Together(const std::function<void()>& work) {
-    Use([&] {
-        m_session->begin();
-        m_together = true;
+    const std::lock_guard lock(m_mutex);
+    Use([](Session& session) { session.Begin(); });
+    try {
         work();
-        m_session->commit();
-        m_together = false;
-    });
-}
-
-// SOCI would make room for 100 MB in each column of the type `text`.
-void Connection::Query(const std::string& text, const std::vector<Value>& values,
-                       const std::function<void(const Row&)>& onRow) {
-    Use([&] {
-        soci::statement statement(*m_session);
-        Prepare(statement, text, values);
-        statement.execute();
-        const SQLHSTMT result = static_cast<soci::odbc_statement_backend*>(statement.get_backend())->hstmt_;
-        const std::vector<std::string> columns = ColumnsOf(result);
-        Row row;
-        for (SQLRETURN answer; (answer = ::SQLFetch(result)) != SQL_NO_DATA;) {
-            Check(answer, result);
-            for (size_t i = 0; i < columns.size(); ++i) row[columns[i]] = Read(result, i + 1);
-            onRow(row);
-        }
-    });
+    } catch (...) {
+        Drop();
+        throw;
+    }
+    Use([](Session& session) { session.Commit(); });
 }
 
 }

@@ -3,6 +3,8 @@
 
 #include <wx/string.h>
 
+#include <atomic>
+#include <chrono>
 #include <exception>
 #include <functional>
 #include <map>
@@ -12,11 +14,6 @@
 #include <string>
 #include <variant>
 #include <vector>
-
-namespace soci {
-class session;
-class statement;
-}
 
 namespace database {
 
@@ -38,7 +35,7 @@ using Value = std::variant<long long, std::string>;
 
 // A data source for several threads. It may go away for a while: what is asked of it then throws, and the
 // next statement tries to reach it again. It may also lack characters of a text: whoever repeats the
-// statement then writes plainer ones.
+// statement then writes plainer ones. One that doesn't answer in time counts as away.
 class Connection {
 public:
     Connection(wxString dsn, wxString user, wxString password);
@@ -52,21 +49,24 @@ public:
     // All that `work` does to the database, or nothing when it throws.
     void Together(const std::function<void()>& work);
 
+    // Who ends can't wait long: all that is still asked for, now or later, has this time altogether. May be
+    // called while others wait.
+    void EndWithin(std::chrono::milliseconds time);
+
 private:
-    // Kept for the next time: preparing one takes longer than what it does.
-    struct Prepared {
-        std::vector<Value> values;
-        std::unique_ptr<soci::statement> statement;
-    };
+    using Clock = std::chrono::steady_clock;
+    class Session;
 
     template <class Work>
-    auto Use(const Work& work);
+    auto InTime(std::chrono::seconds limit, Work work);
+    template <class Work>
+    auto Use(Work work);
+    void Drop();
 
     const wxString m_dsn, m_user, m_password;
     std::recursive_mutex m_mutex;
-    std::unique_ptr<soci::session> m_session;
-    std::map<std::string, Prepared> m_prepared;
-    bool m_together = false;
+    std::shared_ptr<Session> m_session;
+    std::atomic<Clock::time_point> m_end = Clock::time_point::max();
     bool m_isLatin1 = false;  // it may lack other characters
 };
 

@@ -14,6 +14,9 @@ public:
     void FinishDocuments();
 
 protected:
+    // What the database may take for the last words of an engine that stops.
+    static constexpr std::chrono::seconds farewell{10};
+
     // Why the engine can't start, for people. The host learns whether to try again.
     std::string StartFailure(const std::exception& error);
 

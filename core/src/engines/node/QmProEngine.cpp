@@ -21,7 +21,9 @@ CQmProEngine::CQmProEngine() = default;
 
 CQmProEngine::~CQmProEngine() {
     m_worker.reset();
-    if (m_database) UpdateEngineStatus(Ended);
+    if (!m_database) return;
+    m_database->EndWithin(farewell);
+    UpdateEngineStatus(Ended);
 }
 
 wxString CQmProEngine::GetEngineName() {
@@ -128,6 +130,7 @@ int CQmProEngine::Resume() {
 
 int CQmProEngine::Stop() {
     const int result = CBaseEngine::Stop();
+    if (m_database) m_database->EndWithin(farewell);
     if (m_worker) m_worker->stop();
     if (m_database) UpdateEngineStatus(Stopped);
     return result;

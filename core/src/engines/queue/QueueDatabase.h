@@ -65,6 +65,7 @@ public:
     QueueDatabase(const CSOAPNodeDescriptor& settings, bool remote);
 
     void Open() { m_connection.Open(); }
+    void EndWithin(std::chrono::seconds time) { m_connection.EndWithin(time); }
     int ReadVersion();
     int GetVersion() const { return m_version; }
 

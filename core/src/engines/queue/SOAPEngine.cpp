@@ -169,6 +169,7 @@ int CSOAPEngine::Resume() {
 int CSOAPEngine::Stop() {
     const int result = CBaseEngine::Stop();
     if (!m_worker) return result;
+    m_database->EndWithin(farewell);
     m_worker->stop();
     UpdateEngineStatus(QueueDatabase::Stopped);
     if (!DeleteSignCertFile()) logger.warn("the file of the signing certificate could not be deleted");
