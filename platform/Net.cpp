@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -135,6 +136,16 @@ NetError TcpStream::readToEnd(std::string& data, milliseconds timeout, size_t li
 
 void TcpStream::close() {
     if (fd_ >= 0) ::close(std::exchange(fd_, -1));
+}
+
+void TcpStream::keepAlive() {
+    const auto set = [this](int level, int option, int value) {
+        ::setsockopt(fd_, level, option, &value, sizeof value);
+    };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, 60);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, 10);
+    set(IPPROTO_TCP, TCP_KEEPCNT, 6);
 }
 
 NetError TcpListener::listen(int port) {

@@ -36,6 +36,7 @@ public:
     NetError readSome(std::string& data, std::chrono::milliseconds timeout);
     NetError readToEnd(std::string& data, std::chrono::milliseconds timeout, size_t limit = SIZE_MAX);
     void close();
+    void keepAlive();  // a peer whose machine or network is gone counts as gone after two minutes
 
     const std::string& peer() const { return peer_; }  // address of the other side
 

@@ -156,10 +156,37 @@ TEST(Console, CutsWhatArrivesIntoLines) {
     ada.Send("\n");
     EXPECT_THAT(ada.Read(), HasSubstr("WELCOME USER Ada,"));
 
+    // Terminals write UTF-8, other clients ISO-8859-1.
+    EXPECT_THAT(ada.Ask("PASSWD Grünspan"), StartsWith("100"));
+    EXPECT_THAT(ada.Ask("GETCERTS"), HasSubstr("|Test Prüferin P-256|"));
+
     Operator flood(server.port);
     flood.Send(std::string(5000, 'x'));
     EXPECT_EQ(flood.Read(), "");
-    EXPECT_THAT(ada.Ask("WHOAMI"), StartsWith("101"));
+    EXPECT_THAT(ada.Ask("WHOAMI"), StartsWith("100"));
+}
+
+TEST(Console, StrangersKeepNoOperatorOut) {
+    ConsoleServer server;
+    server.start();
+    Operator ada(server.port);
+    ada.Logon();
+    std::vector<Operator> strangers;
+    for (int i = 0; i < 70; ++i) strangers.emplace_back(server.port);
+    EXPECT_EQ(strangers.front().Read(), "");  // has made room
+    EXPECT_THAT(ada.Ask("WHOAMI"), StartsWith("100"));
+    Operator(server.port).Logon();
+
+    const auto start = std::chrono::steady_clock::now();
+    {
+        std::vector<std::jthread> guesses;
+        for (size_t i = 60; i < 63; ++i)
+            guesses.emplace_back([&, i] {
+                strangers[i].Ask("LOGON Ada");
+                EXPECT_THAT(strangers[i].Ask("PASSWD guess"), StartsWith("202"));
+            });
+    }
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 2900ms);
 }
 
 TEST(Console, OperatorsSignAtTheSameTime) {

@@ -1,5 +1,8 @@
 #include "core/src/remoteconn/TCPConnectionHandler.h"
 
+#include <algorithm>
+#include <mutex>
+
 #include "apiext/src/Text.h"
 #include "platform/Log.h"
 
@@ -12,6 +15,11 @@ const platform::Logger logger("Quillmark.TCPConnectionHandler");
 constexpr size_t longestLine = 1024;
 constexpr std::chrono::milliseconds untilNextLook{100};  // whether the server is stopping
 constexpr std::chrono::seconds patience{10};             // with a client that doesn't read its replies
+constexpr std::chrono::minutes untilLogon{2};            // and with one that isn't logged on
+
+// One password at a time for all connections together, and a pause after a wrong one: else they are guessed.
+std::timed_mutex logon;
+constexpr std::chrono::seconds pauseAfterWrongPassword{1};
 
 // ISO-8859-1, with '?' for what it lacks.
 std::string BytesOf(const wxString& text) {
@@ -41,7 +49,11 @@ void TCPConnectionHandler::Run(const std::stop_token& closing) {
 void TCPConnectionHandler::Talk(const std::stop_token& closing) {
     if (!Send(m_processor.GetWelcomeText(cordelapi::text::fromLatin1(m_stream.peer())))) return;
     std::string received;
+    auto lastLoggedOn = std::chrono::steady_clock::now();
     while (ExecuteLines(received, closing)) {
+        const auto now = std::chrono::steady_clock::now();
+        if (m_loggedOn) lastLoggedOn = now;
+        if (now - lastLoggedOn > untilLogon) return;
         const size_t before = received.size();
         const NetError error = m_stream.readSome(received, untilNextLook);
         if (error != NetError::timeout && received.size() == before) return;
@@ -58,15 +70,37 @@ bool TCPConnectionHandler::ExecuteLines(std::string& received, const std::stop_t
             return false;
         }
         if (end == received.npos) return true;
-        const wxString line = cordelapi::text::fromLatin1(std::string_view(received).substr(0, end));
+        const wxString line = Decode(std::string_view(received).substr(0, end));
         received.erase(0, end + 2);
-        if (!Send(m_processor.executeCommand(line)) || m_processor.GetState() == CmdProcessor::Ended)
-            return false;
+        if (!Send(Execute(line, closing)) || m_processor.GetState() == CmdProcessor::Ended) return false;
     }
     return false;
 }
 
+wxString TCPConnectionHandler::Execute(const wxString& line, const std::stop_token& closing) {
+    const bool mayLogOn = m_processor.GetState() == CmdProcessor::PasswordAwaited;
+    std::unique_lock alone(logon, std::defer_lock);
+    while (mayLogOn && !alone.try_lock_for(untilNextLook))
+        if (closing.stop_requested()) return {};
+    const wxString reply = m_processor.executeCommand(line);
+    m_loggedOn = m_processor.GetState() == CmdProcessor::LoggedOn;
+    if (mayLogOn && m_processor.GetState() == CmdProcessor::LoggedOff)
+        for (int i = 0; i < pauseAfterWrongPassword / untilNextLook && !closing.stop_requested(); ++i)
+            std::this_thread::sleep_for(untilNextLook);
+    return reply;
+}
+
+// Clients write ISO-8859-1 and terminals UTF-8. They are answered as they have last written.
+wxString TCPConnectionHandler::Decode(std::string_view line) {
+    if (std::ranges::all_of(line, [](char c) { return static_cast<unsigned char>(c) < 0x80; }))
+        return cordelapi::text::fromLatin1(line);
+    const wxString text = cordelapi::text::fromUtf8(line);
+    m_speaksUtf8 = !text.empty();
+    return m_speaksUtf8 ? text : cordelapi::text::fromLatin1(line);
+}
+
 // Commands of a client that has gone already are still executed; one that doesn't read ends here.
 bool TCPConnectionHandler::Send(const wxString& text) {
-    return m_stream.writeAll(BytesOf(text) + "\r\n", patience) != NetError::timeout;
+    const std::string bytes = m_speaksUtf8 ? cordelapi::text::utf8(text) : BytesOf(text);
+    return m_stream.writeAll(bytes + "\r\n", patience) != NetError::timeout;
 }

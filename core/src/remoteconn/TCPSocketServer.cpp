@@ -1,5 +1,6 @@
 #include "core/src/remoteconn/TCPSocketServer.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -13,6 +14,8 @@ namespace {
 
 const platform::Logger logger("Quillmark.TCPSocketServer");
 
+constexpr size_t mostConnections = 64;  // documents need descriptors, too
+
 }
 
 void TCPSocketServer::Initialize(QuillmarkCore* core) {
@@ -21,6 +24,11 @@ void TCPSocketServer::Initialize(QuillmarkCore* core) {
 }
 
 bool TCPSocketServer::Start() {
+    if (m_port < 1 || m_port > 65535) {
+        logger.error("no remote console: its <port> must be a number from 1 to 65535");
+        m_status = New;
+        return false;
+    }
     if (m_listener.listen(m_port) != platform::NetError::none) {
         logger.error("no remote console: can't listen on port ", m_port, ": ", std::strerror(errno));
         m_status = New;
@@ -41,10 +49,24 @@ void TCPSocketServer::run() {
     // The pause keeps a machine without free descriptors from being busy with that.
     repeat(milliseconds(10), [this] {
         m_connections.remove_if([](const auto& connection) { return connection.HasEnded(); });
-        if (auto stream = m_listener.accept(milliseconds(100)))
+        auto stream = m_listener.accept(milliseconds(100));
+        if (!stream) return;
+        stream->keepAlive();
+        if (MakeRoom())
             m_connections.emplace_back(*m_core, std::move(*stream));
+        else
+            logger.warn("too many operators are logged on, ", stream->peer(), " is turned away");
     });
     m_listener.close();
     for (TCPConnectionHandler& connection : m_connections) connection.AskToEnd();
     m_connections.clear();
+}
+
+// Who has been connected for longest without logging on gives way.
+bool TCPSocketServer::MakeRoom() {
+    if (m_connections.size() < mostConnections) return true;
+    const auto idle = std::ranges::find_if_not(m_connections, &TCPConnectionHandler::IsLoggedOn);
+    if (idle == m_connections.end()) return false;
+    m_connections.erase(idle);
+    return true;
 }

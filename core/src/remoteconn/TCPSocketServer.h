@@ -21,6 +21,7 @@ public:
 
 private:
     void run() override;
+    bool MakeRoom();  // for one more connection
 
     QuillmarkCore* m_core = nullptr;
     int m_port = 0;
