@@ -4,6 +4,7 @@
 #include <langinfo.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 #include <wx/app.h>
 #include <wx/init.h>
@@ -134,6 +135,14 @@ sigset_t BlockEndingSignals() {
     return ending;
 }
 
+// A batch keeps each of its documents open, and the usual limit is far below what the system allows.
+void AllowManyOpenFiles() {
+    rlimit files{};
+    if (::getrlimit(RLIMIT_NOFILE, &files) != 0) return;
+    files.rlim_cur = files.rlim_max;
+    ::setrlimit(RLIMIT_NOFILE, &files);
+}
+
 int Run(const Options& options, const sigset_t& ending) {
     using cordelapi::text::fromBytes;
     CSetup::APPLICATION_MODE = CSetup::Service;
@@ -225,6 +234,7 @@ int main(int argc, char** argv) {
         std::cerr << usage;
         return WrongOptions;
     }
+    AllowManyOpenFiles();
     const sigset_t ending = BlockEndingSignals();
     const platform::Path ownLogging = options.serviceHome / "logging.properties";
     platform::configureLogging(platform::fileFacts(ownLogging) ? ownLogging

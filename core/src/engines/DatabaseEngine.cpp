@@ -19,6 +19,7 @@ const platform::Logger logger("Quillmark.DatabaseEngine");
 
 // How long a signed document may wait for others that are made safe and reported together with it.
 constexpr std::chrono::seconds longestUnfinished{1};
+constexpr size_t mostUnfinished = 64;  // each has files open
 
 }
 
@@ -59,7 +60,8 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
 
 void DatabaseEngine::Add(Document document) {
     m_finished.push_back(std::move(document));
-    if (Clock::now() >= m_written + longestUnfinished) FinishDocuments();
+    if (m_finished.size() >= mostUnfinished || Clock::now() >= m_written + longestUnfinished)
+        FinishDocuments();
 }
 
 void DatabaseEngine::FinishDocuments() {

@@ -29,29 +29,21 @@ bool WasDeleted(int fd) {
 
 TaskClaim::TaskClaim(const Path& folder, long long task)
     : m_file(FileOf(folder, task, inWork)), m_signed(FileOf(folder, task, isSigned)) {
-    do {
-        if (m_fd >= 0) ::close(m_fd);
-        constexpr int flags = O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;
-        m_fd = ::open(m_file.c_str(), flags | O_EXCL, 0666);
-        m_isNew = m_fd >= 0;
-        if (!m_isNew) m_fd = ::open(m_file.c_str(), flags, 0666);
-        // Where nothing can be written, signing will say so.
-        m_ours = m_fd < 0 ? !platform::fileFacts(m_file)
-                          : ::flock(m_fd, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
-    } while (m_ours && m_fd >= 0 && WasDeleted(m_fd));  // by its last owner, just now
-}
-
-TaskClaim& TaskClaim::operator=(TaskClaim&& other) noexcept {
-    std::swap(m_file, other.m_file);
-    std::swap(m_signed, other.m_signed);
-    std::swap(m_fd, other.m_fd);
-    std::swap(m_ours, other.m_ours);
-    std::swap(m_isNew, other.m_isNew);
-    return *this;
-}
-
-TaskClaim::~TaskClaim() {
-    if (m_fd >= 0) ::close(m_fd);
+    constexpr int flags = O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK;
+    for (;;) {
+        m_lock = platform::Descriptor(m_file.c_str(), flags | O_EXCL, 0666);
+        m_isNew = m_lock >= 0;
+        if (!m_isNew) m_lock = platform::Descriptor(m_file.c_str(), flags, 0666);
+        if (m_lock < 0) {
+            // Where nothing can be written, signing will say so. Too many open files are no task's fault.
+            m_ours = errno != EMFILE && errno != ENFILE && !platform::fileFacts(m_file);
+            return;
+        }
+        if (::flock(m_lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return;
+        if (WasDeleted(m_lock)) continue;  // by its last owner, just now
+        m_ours = true;
+        return;
+    }
 }
 
 bool TaskClaim::Exists(const Path& folder, long long task) {

@@ -10,10 +10,7 @@
 class TaskClaim {
 public:
     TaskClaim() = default;
-    TaskClaim(const platform::Path& folder, long long task);
-    TaskClaim(TaskClaim&& other) noexcept { *this = std::move(other); }
-    TaskClaim& operator=(TaskClaim&& other) noexcept;
-    ~TaskClaim();  // without End() the task counts as abandoned
+    TaskClaim(const platform::Path& folder, long long task);  // without End() it counts as abandoned
 
     static bool Exists(const platform::Path& folder, long long task);
     // The tasks that have a signed copy in this folder, as far as their rows may not tell.
@@ -33,6 +30,6 @@ public:
 
 private:
     platform::Path m_file, m_signed;
-    int m_fd = -1;
+    platform::Descriptor m_lock;
     bool m_ours = false, m_isNew = false;
 };
