@@ -202,6 +202,10 @@ EndRequestsWhen::~EndRequestsWhen() {
     isOver = outer_;
 }
 
+bool areRequestsOver() {
+    return isOver && (*isOver)();
+}
+
 bool setProxy(const std::optional<std::string>& proxy) {
     if (proxy && !proxy->empty() && proxyFor("http", *proxy).empty() && proxyFor("https", *proxy).empty())
         return false;

@@ -59,6 +59,9 @@ private:
     const std::function<bool()>* const outer_;
 };
 
+// Whether this thread's requests are to end, also those that aren't HTTP.
+bool areRequestsOver();
+
 // For all requests that name no proxy of their own: "host:port", a URL, or one of these for each protocol,
 // "http=host:port;https=host:port". Empty: direct access. None, as at the start: the environment decides.
 // False, and nothing changed, for a list that names a proxy for neither protocol.

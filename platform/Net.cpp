@@ -12,6 +12,8 @@
 #include <memory>
 #include <utility>
 
+#include "platform/Http.h"
+
 namespace platform {
 
 namespace {
@@ -22,9 +24,11 @@ using std::chrono::milliseconds;
 NetError waitFor(int fd, short events, milliseconds timeout) {
     auto end = Clock::now() + timeout;
     for (;;) {
+        constexpr long long slice = 500;  // then it asks whether anybody still wants to know
         auto left = std::chrono::ceil<milliseconds>(end - Clock::now()).count();
         pollfd entry{fd, events, 0};
-        int ready = ::poll(&entry, 1, left > 0 ? int(std::min<long long>(left, 1 << 30)) : 0);
+        int ready = ::poll(&entry, 1, int(std::clamp<long long>(left, 0, slice)));
+        if (ready == 0 && left > slice && !areRequestsOver()) continue;
         if (ready > 0) return entry.revents & POLLNVAL ? NetError::invalidSocket : NetError::none;
         if (ready == 0) return NetError::timeout;
         if (errno != EINTR) return NetError::io;

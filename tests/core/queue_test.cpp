@@ -1,6 +1,7 @@
 // Documents that a front end hands in by a PostgreSQL database, reached as in an installation.
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/resource.h>
 
 #include <regex>
 #include <thread>
@@ -441,6 +442,64 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
         EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool" / name)) << name;
     for (const char* name : {"4.pdf", "13.pdf", "21.pdf"})
         EXPECT_EQ(Text(m_home / "spool" / name), page) << name;
+}
+
+// All are open at the same time, and the usual limit is low.
+TEST_F(Queue, RemoteBatchesMayBeLarge) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    constexpr int documents = 40;
+    for (int i = 1; i <= documents; ++i)
+        tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"), {{"batchtoken", "b"}});
+    Sql("UPDATE tasks SET statusid = 20; INSERT INTO tasks (id, engineid, statusid, batchtoken, "
+        "batchsigning, remotesignlogin, remotesignpwdata) VALUES (100, 7, 2, 'b', 1, 'user', 'secret')");
+    lab::Server server(
+        {{"FILESTORE", "SOAP"},
+         {"<active>true</active>", "<active>true</active><certificate>C1</certificate>"},
+         {"</signature>", "<remotesignature><activated>true</activated><serviceendpoint><port>" +
+                              std::to_string(gateway.port()) +
+                              "</port></serviceendpoint><account><username>user</username><password>secret"
+                              "</password></account></remotesignature></signature>"},
+         {"<filestoreengine>", lab::TaskQueue::settings(*s_postgres) + "<filestoreengine>"}});
+    rlimit before{};
+    ::getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit low{96, before.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &low);
+    server.start();
+    ::setrlimit(RLIMIT_NOFILE, &before);
+    Becomes(100, QueueTask::Processed);
+    EXPECT_EQ(tables.count(QueueTask::BatchProcessed), documents) << server.output();
+}
+
+// The answer to it got lost. The server asks before it sends one again, and goes on after a restart.
+TEST_F(Queue, ATanIsSentOnce) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    tables.add(1, "a.pdf", lab::onePagePdf("page"),
+               {{"token", "losttan"}, {"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
+    Becomes(1, QueueTask::TanNeeded);
+    // The signer was on holiday, which makes nothing abandoned.
+    const auto old = fs::file_time_type::clock::now() - std::chrono::hours(24 * 8);
+    const std::vector<std::string> waiting = HiddenFiles();
+    m_core->Stop();
+    for (const std::string& name : waiting) fs::last_write_time(m_home / "spool" / name, old);
+    m_core->Start(true);
+    std::this_thread::sleep_for(300ms);
+    EXPECT_EQ(waiting.size(), 2u);
+    for (const std::string& name : waiting)
+        EXPECT_GT(fs::last_write_time(m_home / "spool" / name), old + 1h) << name;
+
+    Sql("UPDATE tasks SET remotesigntan = '1234', statusid = 14");
+    Becomes(1, QueueTask::SignatureAwaited);
+    m_core->Stop();
+    {
+        TaskClaim killed(m_home / "spool", 1);
+        Sql("UPDATE tasks SET statusid = 4");
+    }
+    m_core->Start(true);
+    Becomes(1, QueueTask::Processed);
+    EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
 }
 
 // Each server ends as soon as a document has its place, before anything else says so.

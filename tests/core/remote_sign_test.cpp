@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
@@ -239,6 +240,20 @@ TEST_F(RemoteSign, AsksForATan) {
     for (const wxString& event : m_events.Take()) EXPECT_FALSE(event.Contains("1234"));
 }
 
+// Its answer got lost. A second one would be refused, or cost one of the signer's tries.
+TEST_F(RemoteSign, ATanIsSentOnce) {
+    for (const bool hasArrived : {true, false}) {
+        const char *name = hasArrived ? "a.pdf" : "b.pdf", *token = hasArrived ? "losttan" : "tan";
+        ASSERT_EQ(Sign(name, token), EngineSuccess) << m_result.message;
+        if (hasArrived) {
+            EXPECT_NE(Sign(name, token, Step::TAN_RECIEVED, "1234"), EngineSuccess);
+            EXPECT_EQ(m_result.remoteState, RemoteWaiting);
+        }
+        ASSERT_EQ(Sign(name, token, Step::WAITING_SIGN, "1234"), EngineSuccess) << m_result.message;
+        EXPECT_TRUE(IsSigned(name));
+    }
+}
+
 // Engines without a front end can't ask for one, so nobody waits for it.
 TEST_F(RemoteSign, DocumentsThatNeedATanFailWhereNobodyIsAsked) {
     for (const char* token : {"tan", "latetan"}) {
@@ -247,9 +262,42 @@ TEST_F(RemoteSign, DocumentsThatNeedATanFailWhereNobodyIsAsked) {
         if (m_result.result == LeftInPlace) answer = m_engine->SignRemote(&task, &m_result);
         EXPECT_NE(answer, EngineSuccess) << token;
         EXPECT_EQ(m_result.result, Failed) << token;
+        EXPECT_EQ(m_result.message, CMsg::Text(msg::RemoteTanNotAsked)) << token;
+        EXPECT_THAT(m_events.Take().back(), HasSubstr(m_result.message)) << token;
         EXPECT_EQ(Signatures("a.pdf"), 0) << token;
         EXPECT_EQ(FilesInSpool(), 1u) << token;
     }
+}
+
+// Somebody who had been on holiday. Meanwhile another document is the first of the day.
+TEST_F(RemoteSign, SignersMayTakeMoreThanAWeek) {
+    CTaskDescriptor task = Task("a.pdf", "wait");
+    m_engine->SignRemote(&task, &m_result);
+    ASSERT_EQ(m_result.result, LeftInPlace) << m_result.message;
+    for (const auto& file : fs::directory_iterator(m_home / "spool"))
+        if (file.path().filename() != "a.pdf")
+            fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(24 * 8));
+    Restart();
+    ASSERT_EQ(Sign("b.pdf", ""), EngineSuccess) << m_result.message;
+    task = Task("a.pdf", "wait");
+    for (int poll = 0; poll < 2; ++poll) m_engine->SignRemote(&task, &m_result);
+    EXPECT_EQ(m_result.result, Signed) << m_result.message;
+    EXPECT_TRUE(IsSigned("a.pdf"));
+}
+
+// Nobody has been asked to sign, so the document stays as it is.
+TEST_F(RemoteSign, StopsWhileTheServiceIsSilent) {
+    CTaskDescriptor task = Task("a.pdf", "silent");
+    auto signing = std::async(std::launch::async, [&] { return m_engine->SignRemote(&task, &m_result); });
+    while (Requests().find("CREATE_SIGN_PROCESS") == std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    const auto start = std::chrono::steady_clock::now();
+    m_engine->Stop();
+    EXPECT_EQ(signing.get(), EngineNotRunning);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_EQ(m_result.result, LeftInPlace);
+    EXPECT_EQ(FilesInSpool(), 1u);
+    for (const wxString& event : m_events.Take()) EXPECT_FALSE(event.Contains("expired")) << event;
 }
 
 // The document stays as it is, and can be signed the next time.
@@ -263,8 +311,8 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     };
     fails("garbage", CMsg::Text(msg::GatewayReplyUnreadable));
     fails("hangup", CMsg::Text(msg::GatewayReplyEmpty));
-    EXPECT_NE(Sign("a.pdf", "other"), EngineSuccess);
-    EXPECT_EQ(m_result.errorCode, -94);
+    fails("other", CMsg::Text(msg::RemoteOtherDocument));
+    fails("stranger", CMsg::Text(msg::RemoteOtherSigner));
     ASSERT_EQ(Sign("a.pdf", "cancel"), EngineSuccess);
     fails("cancel", CMsg::Text(msg::RemoteCancelled), Step::WAITING_SIGN);
 
@@ -304,6 +352,13 @@ TEST_F(RemoteSign, BatchIsSignedWithOneTan) {
     EXPECT_TRUE(batch.items[1].HasError());
     EXPECT_EQ(Signatures("b.pdf"), 0);
     EXPECT_EQ(FilesInSpool(), 2u);
+
+    // One that the service refuses as a whole.
+    batch.remoteTask = {};
+    batch.task.token = "garbage";
+    batch.items.erase(batch.items.begin());
+    EXPECT_NE(m_engine->SignRemoteBatch(&batch, &m_result), EngineSuccess);
+    EXPECT_EQ(batch.items[0].errorDescr, CMsg::Text(msg::GatewayReplyUnreadable));
 
     Restart(Remote::SWISSCOM);
     EXPECT_EQ(m_engine->SignRemoteBatch(&batch, &m_result), EngineUnsupported);

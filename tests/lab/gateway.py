@@ -3,8 +3,9 @@ LAB and appends each request to LOG. Says its port and process number, and goes 
 
 The task token of a document, else TOKEN, says what its signer does. None: signs at once. "wait": confirms when asked
 for the second time. "tan": enters the TAN 1234. "latetan": the same, after an attempt to confirm. "cancel". And what the service does: "garbage", "hangup", "late" (hangs
-up when the signature is fetched for the first time), "other" (signs something else)."""
-import base64, hashlib, os, re, socket, subprocess, sys
+up when the signature is fetched for the first time), "losttan" (takes the TAN, hangs up, and takes no other), "other"
+(signs something else), "stranger" (signs with another certificate than it names), "silent" (never answers)."""
+import base64, hashlib, os, re, socket, subprocess, sys, time
 from xml.etree import ElementTree
 from cryptography.hazmat.primitives import hashes, serialization
 from cryptography.hazmat.primitives.asymmetric import padding, utils
@@ -91,6 +92,11 @@ def answer(request):
             return "<errorcode>-303</errorcode>"
         if action == "TEST_LOGIN":
             return reply("LOGINTEST")
+        if token == "silent":
+            time.sleep(600)
+        if token == "stranger":
+            other = certificate.replace(b64(pem("rsa")), b64(pem("p256")))
+            return reply("CERTINFOS", more=f"<certificates><certificate>{other}</certificate></certificates>")
         return reply("CERTINFOS", more=f"<certificates><certificate>{certificate}</certificate></certificates>")
 
     if action == "SIGN_DOCU":
@@ -107,7 +113,7 @@ def answer(request):
         process = "-".join([token, "batch" if items else "one"] + [base64.b64decode(d).hex() for d in digests])
         if token in ("wait", "latetan", "cancel"):
             return reply("PROCESSID", "WAITING", "<use2faapp>true</use2faapp>" + url)
-        if token == "tan":
+        if token in ("tan", "losttan"):
             return reply("PROCESSID", "SEND_TAN", "<usersessionsalt>S</usersessionsalt>")
         if sign_me:
             return reply("PROCESSID", "FINISHED")
@@ -117,6 +123,8 @@ def answer(request):
     if action == "GET_STATE":
         if token == "cancel":
             return reply("PROCESSSTATE", "CANCELLED")
+        if token == "losttan":
+            return reply("PROCESSSTATE", "FINISHED" if process in polls else "SEND_TAN")
         if token in ("tan", "latetan"):
             return reply("PROCESSSTATE", "WRONG_TAN" if process in polls else "SEND_TAN")
         polls[process] = polls.get(process, 0) + 1
@@ -127,6 +135,11 @@ def answer(request):
             return reply("SIGNDATA", "FINISHED", signed)
         # The certificate comes with the state, the signature later.
         return reply("PROCESSSTATE", "FINISHED", f"<signature><signcert>{proven}</signcert></signature>")
+    if action == "SEND_TAN" and token == "losttan":
+        if process in polls:
+            return "<errorcode>-400</errorcode>"
+        polls[process] = "confirmed"
+        return None
     if action == "SEND_TAN":
         if text("signtan") == "1234":
             return reply("PROCESSSTATE", "FINISHED")

@@ -105,6 +105,8 @@ protected:
     int SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument& staged);
     int Place(StagedDocument& staged, SignResultDescriptor* result);
 
+    // What waits for a remote signature isn't abandoned, however long its signer takes.
+    static void KeepRemoteDialogue(const CTaskDescriptor& task);
     // Drops what a remote signature has left beside its document, when it needs no further step.
     static void EndRemoteDialogue(const CTaskDescriptor& task);
 

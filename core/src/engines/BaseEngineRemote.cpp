@@ -25,6 +25,12 @@ platform::Path PreparedPath(const TaskDocumentDescriptor& document) {
     return target.parent_path() / (".remote-" + std::to_string(name) + ".processing");
 }
 
+void NameReason(SignResultDescriptor& result) {
+    if (result.errorCode != 0) return;
+    result.errorCode = IRemoteSignConnector::Failed;
+    result.message = "General error!";
+}
+
 int MillisecondsSince(steady_clock::time_point start) {
     return int(std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count());
 }
@@ -54,6 +60,7 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
         const int answer = m_remoteProcessor
                                ? m_remoteProcessor->Sign(documents, false, *task, *remoteTask, *result)
                                : int(EngineUnsupported);
+        if (answer == EngineNotRunning) return {EngineNotRunning, LeftInPlace};
         if (answer != EngineSuccess) return RemoteFailure(task->document.getSourcefile(), *result);
         if (result->remoteState == RemoteComplete) {
             const Outcome placed =
@@ -80,13 +87,18 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, SignResultDescriptor* result)
     const int answer = SignRemote(task, &step, result);
     if (result->result == LeftInPlace) return answer;
     if (result->remoteState == RemoteWaiting && dialogue.Keep(*result)) {
+        KeepRemoteDialogue(*task);
         result->result = LeftInPlace;
         return EngineSuccess;
     }
     dialogue.Forget();
     if (result->result == Skipped || !result->signedFile.empty()) return answer;
-    // There is also nobody who could be asked for a TAN.
     EndRemoteDialogue(*task);
+    if (answer == EngineSuccess) {
+        result->errorCode = IRemoteSignConnector::Failed;
+        result->message = CMsg::Text(msg::RemoteTanNotAsked);
+        RemoteFailure(task->document.getSourcefile(), *result);
+    }
     result->result = Failed;
     return answer == EngineSuccess ? int(EngineUnsupported) : answer;
 }
@@ -107,13 +119,20 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
         const int answer = documents.empty() ? int(EngineUnsupported)
                                              : m_remoteProcessor->Sign(documents, true, batch->task,
                                                                        batch->remoteTask, *result);
+        if (answer == EngineNotRunning) return {EngineNotRunning, LeftInPlace};
         if (answer == EngineSuccess && result->remoteState != RemoteComplete) return {EngineSuccess, Signed};
+        if (answer != EngineSuccess) NameReason(*result);
 
         const int elapsed = MillisecondsSince(started);
         bool anyPlaced = false;
         for (size_t i = 0; i < documents.size(); ++i) {
             const Outcome placed =
                 PlaceBatchItem(batch->items[i], documents[i], answer == EngineSuccess, elapsed);
+            // Refused with all the others.
+            if (answer != EngineSuccess && !batch->items[i].HasError()) {
+                batch->items[i].errorCode = result->errorCode;
+                batch->items[i].errorDescr = result->message;
+            }
             if (placed.result == LeftInPlace) {
                 // The service answers for all documents or none, so none counts as done.
                 for (CRemoteSignBatchItem& item : batch->items) item = {item.taskID, std::move(item.task)};
@@ -129,6 +148,10 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
     });
 }
 
+void CBaseEngine::KeepRemoteDialogue(const CTaskDescriptor& task) {
+    RemoteSignDocument{task, PreparedPath(task.document)}.StayAlive();
+}
+
 void CBaseEngine::EndRemoteDialogue(const CTaskDescriptor& task) {
     RemoteSignDocument{task, PreparedPath(task.document)}.Discard();
 }
@@ -139,7 +162,10 @@ RemoteSignDocument CBaseEngine::PrepareRemoteDocument(const CTaskDescriptor& tas
     document.settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
     document.content = text::fromBytes(task.document.getSource().content().native());
     if (isFirst) {
-        TidyDaily(document.prepared.parent_path());
+        // Not at once: by then all whose signers are still awaited have been looked at, and count as young.
+        const platform::Path folder = document.prepared.parent_path();
+        m_nextTidying.try_emplace(folder, steady_clock::now() + std::chrono::hours(1));
+        TidyDaily(folder);
         LogDocumentHash(task.document.getSourcefile(), document.content, document.settings);
         ApplyTask(task, document.settings);
     }
@@ -147,10 +173,7 @@ RemoteSignDocument CBaseEngine::PrepareRemoteDocument(const CTaskDescriptor& tas
 }
 
 CBaseEngine::Outcome CBaseEngine::RemoteFailure(const wxString& source, SignResultDescriptor& result) {
-    if (result.errorCode == 0) {
-        result.errorCode = IRemoteSignConnector::Failed;
-        result.message = "General error!";
-    }
+    NameReason(result);
     m_core->LogEvent(event::Error, event::Signature, source,
                      CMsg::Format(msg::TextWithErrorCode, result.message, result.errorCode));
     ++m_processed;

@@ -8,6 +8,7 @@
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/ISignatureEngine.h"
+#include "platform/Http.h"
 #include "platform/Net.h"
 
 using platform::NetError;
@@ -52,8 +53,13 @@ int CBaseRemoteSignConnector::Unknown(CRemoteSignResult& result) {
 bool CBaseRemoteSignConnector::Fail(event::Severity severity, const wxString& message) {
     m_errorCode = Failed;
     m_errorMessage = message;
-    m_core->LogEvent(severity, event::BaseApplication, message);
+    LogFailure(severity, event::BaseApplication, message);
     return false;
+}
+
+void CBaseRemoteSignConnector::LogFailure(event::Severity severity, event::Module module,
+                                          const wxString& message) {
+    if (!platform::areRequestsOver()) m_core->LogEvent(severity, module, message);
 }
 
 bool CBaseRemoteSignConnector::Exchange(const std::string& request, GatewayReply& reply) {
@@ -65,8 +71,7 @@ bool CBaseRemoteSignConnector::Exchange(const std::string& request, GatewayReply
     platform::TcpStream gateway;
     const auto failed = [this](NetError error) {
         if (error == NetError::none) return false;
-        m_core->LogEvent(event::Fatal, event::SignatureSession,
-                         CMsg::Text(msg::SocketNoError + unsigned(error)));
+        LogFailure(event::Fatal, event::SignatureSession, CMsg::Text(msg::SocketNoError + unsigned(error)));
         return true;
     };
     if (failed(gateway.connect(cordelapi::text::utf8(host), port, timeout)))
@@ -110,9 +115,8 @@ GatewayReply CBaseRemoteSignConnector::Request(const Operation& operation,
     const bool unexpected = answered && reply.success;
     if (unexpected) m_errorMessage = CMsg::Format(m_dialect.unexpected, reply.resultType);
     if (m_errorCode == NoError) m_errorCode = Failed;
-    m_core->LogEvent(
-        event::Error, operation.module,
-        unexpected ? m_errorMessage : CMsg::Format(m_dialect.failed, m_errorMessage, m_errorCode));
+    LogFailure(event::Error, operation.module,
+               unexpected ? m_errorMessage : CMsg::Format(m_dialect.failed, m_errorMessage, m_errorCode));
     // Nothing else of it may be used.
     GatewayReply refused;
     refused.isAnswer = answered;

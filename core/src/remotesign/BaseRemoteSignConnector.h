@@ -58,6 +58,8 @@ protected:
 private:
     int Unknown(CRemoteSignResult& result);
     bool Fail(event::Severity severity, const wxString& message);
+    // Not what comes of our own end.
+    void LogFailure(event::Severity severity, event::Module module, const wxString& message);
     bool Exchange(const std::string& request, GatewayReply& reply);
 
     const Dialect m_dialect;

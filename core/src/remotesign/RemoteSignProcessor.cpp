@@ -1,5 +1,7 @@
 #include "core/src/remotesign/RemoteSignProcessor.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <map>
@@ -15,6 +17,8 @@
 #include "core/src/engines/ISignatureEngine.h"
 #include "core/src/remotesign/SignParams.h"
 #include "crypto/PKCS7.h"
+#include "crypto/SignMessage.h"
+#include "platform/Http.h"
 
 namespace text = cordelapi::text;
 using cordelapi::core::CDSSCertItemList;
@@ -71,6 +75,14 @@ void Keep(wxString& known, const wxString& told) {
     if (!told.empty()) known = told;
 }
 
+// The page shows who was named.
+bool IsSignedByNamed(const RemoteSignDocument& document, const CRemoteSignResult& reply,
+                     const platform::Bytes& signature) {
+    auto named = platform::readFile(document.SignerFile());
+    if (!named && reply.signcert) named = reply.signcert->certdata;
+    return !named || named->empty() || CordelCrypto::CPKCS7::GetSignerCertEx(signature, 0) == *named;
+}
+
 // How to prove the certificate when its authority is gone, where the service tells.
 CDSSCertItemList ValidationData(const CRemoteSignResult& reply) {
     CDSSCertItemList items;
@@ -84,7 +96,17 @@ CDSSCertItemList ValidationData(const CRemoteSignResult& reply) {
 
 void RemoteSignDocument::Discard() const {
     ::unlink(prepared.c_str());
+    ::unlink(SignerFile().c_str());
     CSignParams::deleteParamFileExists(task.document.getSourcefile());
+}
+
+void RemoteSignDocument::StayAlive() const {
+    for (const platform::Path& file : {prepared, SignerFile()})
+        ::utimensat(AT_FDCWD, file.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
+}
+
+platform::Path RemoteSignDocument::SignerFile() const {
+    return prepared.parent_path() / (".signer" + prepared.filename().native());
 }
 
 int CRemoteSignProcessor::Initialize(QuillmarkCore* core) {
@@ -109,6 +131,11 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
 
     Step step{documents, isBatch, remoteTask, result, InputFor(task, remoteTask), {}};
     const int answer = Do(step);
+    if (answer != EngineSuccess && !step.reply.isAnswer && !step.asksSigner && platform::areRequestsOver()) {
+        if (remoteTask.IsFirst())
+            for (const RemoteSignDocument& document : documents) document.Discard();
+        return EngineNotRunning;
+    }
     if (answer != EngineSuccess && !remoteTask.IsFirst() && !step.reply.isAnswer)
         result.remoteState = RemoteWaiting;
     else if (answer != EngineSuccess)
@@ -153,16 +180,17 @@ int CRemoteSignProcessor::Do(Step& step) {
             if (state == State::SendTAN) return goOn(TanAwaited);
             return state == State::Waiting ? goOn(RemoteWaiting) : Finish(step);
         case CRemoteSignTaskDescriptor::TAN_RECIEVED:
-            step.input.signtan = step.remoteTask.tan;
-            step.input.signtansalt = step.remoteTask.tanSalt;
-            if (!Ask(step, &Connector::SendTAN)) return EngineUnsupported;
+            if (!SendTan(step)) return EngineUnsupported;
             break;
         case CRemoteSignTaskDescriptor::WAITING_SIGN:
             if (!Ask(step, &Connector::GetProcessState)) return EngineUnsupported;
             // A server may have ended before it could ask the signer.
             if (state != State::SendTAN) break;
             KeepSession(step);
-            return goOn(TanAwaited);
+            // One that was sent, without an answer that we know of, has not arrived.
+            if (step.remoteTask.tan.empty()) return goOn(TanAwaited);
+            if (!SendTan(step)) return EngineUnsupported;
+            break;
         case CRemoteSignTaskDescriptor::REQUEST_TAN:
             if (!Ask(step, &Connector::RequestTAN)) return EngineUnsupported;
             KeepSession(step);
@@ -176,6 +204,12 @@ int CRemoteSignProcessor::Do(Step& step) {
     step.result.errorCode = Connector::Failed;
     step.result.message = CMsg::Text(msg::RemoteCancelled);
     return EngineUnsupported;
+}
+
+bool CRemoteSignProcessor::SendTan(Step& step) {
+    step.input.signtan = step.remoteTask.tan;
+    step.input.signtansalt = step.remoteTask.tanSalt;
+    return Ask(step, &Connector::SendTAN);
 }
 
 void CRemoteSignProcessor::KeepSession(Step& step) {
@@ -199,11 +233,20 @@ bool CRemoteSignProcessor::RequestSignature(Step& step) {
                                                                       : int(CRemoteSignCertType::Base);
     step.input.signprocessmode = CRemoteSignProcessMode::Hash;
     const bool hasProcess = m_connector->NeedsCreateUpdateSignatureProcess();
-    return Ask(step, hasProcess ? &Connector::CreateSignProcess : &Connector::GetSignCertificate) &&
-           step.reply.certificates.size() == 1 &&
-           std::ranges::all_of(step.documents,
-                               [&](RemoteSignDocument& document) { return Prepare(step, document); }) &&
-           Ask(step, hasProcess ? &Connector::UpdateSignProcess : &Connector::Sign);
+    const bool prepared =
+        Ask(step, hasProcess ? &Connector::CreateSignProcess : &Connector::GetSignCertificate) &&
+        step.reply.certificates.size() == 1 &&
+        std::ranges::all_of(step.documents,
+                            [&](RemoteSignDocument& document) { return Prepare(step, document); });
+    if (!prepared) return false;
+    if (platform::areRequestsOver()) {
+        step.reply = {};
+        return false;
+    }
+    // From here on the signer is asked, and would be asked again if we didn't wait for the answer.
+    const platform::EndRequestsWhen never([] { return false; });
+    step.asksSigner = true;
+    return Ask(step, hasProcess ? &Connector::UpdateSignProcess : &Connector::Sign);
 }
 
 bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
@@ -213,13 +256,14 @@ bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
     const wxString prepared = text::fromBytes(document.prepared.native());
     const unsigned long room = provider->GetDefReservedSignContentSize();
     uint32_t position = 0;
+    const CRemoteSignCertInfo& signer = step.reply.certificates[0];
     const CSignatureStatus status = provider->SignDocumentRemotePrepare(
-        document.content, prepared, document.settings,
-        step.reply.certificates[0].buildRemoteSignCertificate(), room, position);
+        document.content, prepared, document.settings, signer.buildRemoteSignCertificate(), room, position);
     step.result.errorCode = document.errorCode = status.getErrorCode();
     step.result.message = document.errorDescr = status.getErrorDescription();
     if (!status.wasSuccesful() ||
-        !CSignParams(position, room).saveToFile(source + CSignParams::getFileExtension()))
+        !CSignParams(position, room).saveToFile(source + CSignParams::getFileExtension()) ||
+        (!signer.certdata.empty() && !platform::writeFile(document.SignerFile(), signer.certdata)))
         return false;
     m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(msg::RemotePrepared));
     return AddHash(step, document);
@@ -295,6 +339,10 @@ bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemot
     else if (!signature.signdata.empty())
         status = provider->SignDocumentRemoteComplete(
             file, signature.signdata, parameters.getPdfSignContentSize(), parameters.getPdfSignPosition());
+    if (status.getErrorCode() == CordelCrypto::CSignMessage::noSignature)
+        status.setErrorDescription(CMsg::Text(msg::RemoteOtherDocument));
+    else if (status.wasSuccesful() && !IsSignedByNamed(document, reply, signature.signdata))
+        status = {Connector::Failed, CMsg::Text(msg::RemoteOtherSigner), 0};
     if (status.wasSuccesful()) {
         log(msg::RemoteInserted);
         if (const CDSSCertItemList proof = ValidationData(reply); !proof.empty()) {

@@ -25,6 +25,11 @@ struct RemoteSignDocument {
 
     // Forgets a dialogue that is over: the document has its place, or never will.
     void Discard() const;
+    // Signers may take longer than what counts as abandoned.
+    void StayAlive() const;
+    // The certificate that the service has named for the signature, beside the prepared copy. A later answer
+    // may come from somebody else.
+    platform::Path SignerFile() const;
 };
 
 // Leads signatures through the steps that a remote signing service needs. What must last between two steps is
@@ -38,7 +43,8 @@ public:
     // Does the step that the remote task names, for one document or a batch. `task` speaks for all of them.
     // The documents have their signatures when the answer is EngineSuccess and the state RemoteComplete; in a
     // batch some may carry an error instead. Then the caller ends the dialogue with Discard. A step that
-    // fails with the state RemoteWaiting can be repeated.
+    // fails with the state RemoteWaiting can be repeated. EngineNotRunning: the engine stops, and nobody has
+    // been asked for anything.
     int Sign(std::vector<RemoteSignDocument>& documents, bool isBatch, const CTaskDescriptor& task,
              CRemoteSignTaskDescriptor& remoteTask, SignResultDescriptor& result);
 
@@ -51,12 +57,14 @@ private:
         SignResultDescriptor& result;
         CRemoteSignInput input;
         CRemoteSignResult reply;
+        bool asksSigner = false;
     };
     using Request = int (IRemoteSignConnector::*)(const CRemoteSignInput&, CRemoteSignResult&);
 
     CRemoteSignInput InputFor(const CTaskDescriptor& task, const CRemoteSignTaskDescriptor& remoteTask) const;
     int Do(Step& step);
     bool Ask(Step& step, Request request);
+    bool SendTan(Step& step);
     static void KeepSession(Step& step);  // for the next steps
     bool RequestSignature(Step& step);
     bool Prepare(Step& step, RemoteSignDocument& document);

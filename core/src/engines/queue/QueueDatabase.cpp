@@ -43,10 +43,10 @@ CRemoteSignTaskDescriptor RemotePartOf(const database::Row& row) {
     return remote;
 }
 
-// When its server has ended, a remote signature goes on where that one began.
+// When its server has ended, a remote signature goes on where that one began. A TAN may have been sent
+// already, and counts once.
 int StatusBefore(const QueueTask& task) {
     return !task.IsTaken()                  ? task.status
-           : !task.remote.tan.empty()       ? QueueTask::TanReceived
            : !task.remote.processId.empty() ? QueueTask::SignatureAwaited
                                             : QueueTask::Ready;
 }

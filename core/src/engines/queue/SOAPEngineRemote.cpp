@@ -81,8 +81,11 @@ void CSOAPEngine::EndStep(const wxString& file, SignResultDescriptor& result) {
 
 int CSOAPEngine::ReportStep(const QueueTask& row, const SignResultDescriptor& result) {
     if (result.result == LeftInPlace) {
-        m_database->UpdateDocumentStatus(row.id, row.statusBefore);
-        return row.statusBefore;
+        // The service may have got the TAN without an answer reaching us, so it is asked first.
+        const int status = row.statusBefore == QueueTask::TanReceived ? int(QueueTask::SignatureAwaited)
+                                                                      : row.statusBefore;
+        m_database->UpdateDocumentStatus(row.id, status);
+        return status;
     }
     const int status = IsSigned(result) ? NextOf(result.remoteState).status : int(QueueTask::Failed);
     if (status == QueueTask::Processed || status == QueueTask::Failed)

@@ -46,7 +46,6 @@ std::vector<QueueTask> CSOAPEngine::NextTasks(int limit) {
 // Drops what servers that were killed have left beside documents whose rows need it no more: front ends
 // delete rows whenever they like.
 void CSOAPEngine::Tidy() {
-    m_nextTidying = Clock::now() + pauseBetweenTidying;
     for (const long long task : TaskClaim::SignedIn(m_spool)) {
         TaskClaim claim(m_spool, task);
         if (!claim) continue;
@@ -55,7 +54,14 @@ void CSOAPEngine::Tidy() {
         else
             claim.End();
     }
-    if (IsRemoteSigning()) CSignParams::deleteOrphans(m_spool);
+    if (IsRemoteSigning()) {
+        CSignParams::deleteOrphans(m_spool);
+        for (const int status : {QueueTask::TanNeeded, QueueTask::SignatureAwaited, QueueTask::NewTanNeeded,
+                                 QueueTask::BatchWaiting})
+            for (const QueueTask& task : m_database->SelectTasks(status))
+                if (const auto waiting = BuildTask(task)) KeepRemoteDialogue(*waiting);
+    }
+    m_nextTidying = Clock::now() + pauseBetweenTidying;
 }
 
 std::vector<QueueTask> CSOAPEngine::AbandonedTasks() {
@@ -113,6 +119,8 @@ bool CSOAPEngine::Take(QueueTask& row, TaskClaim& claim) {
 bool CSOAPEngine::SignDocument(QueueTask row) {
     // Each would wait for the service's time-out again.
     if (!row.remote.IsFirst() && Clock::now() < m_serviceBack) return false;
+    logger.debug("task ", row.id, " [", text::utf8(row.localFilename), "]: ",
+                 text::utf8(CRemoteSignTaskDescriptor::StepText(row.remote.step)));
     Document document{row.id, TaskClaim(m_spool, row.id)};
     if (!Take(row, document.claim)) return false;
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
