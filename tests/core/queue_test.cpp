@@ -200,6 +200,8 @@ TEST_F(Queue, EachTaskGetsItsResult) {
 
 TEST_F(Queue, SeveralServersSignEachDocumentOnceThoughOneIsPausedAndOneKilled) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path certificate = m_home / "signer.cer";
+    Sql("UPDATE engines SET signcertfile = '" + certificate.string() + "'");
     constexpr int tasks = 50;
     for (int i = 0; i < tasks; ++i) tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"));
     lab::Server other(
@@ -221,6 +223,15 @@ TEST_F(Queue, SeveralServersSignEachDocumentOnceThoughOneIsPausedAndOneKilled) {
         EXPECT_EQ(SignaturesIn(pdf), 1) << pdf;
         EXPECT_TRUE(lab::pdfWholeAndSigned(pdf)) << pdf;
     }
+
+    // Their row and the certificate's file are there until the last one stops.
+    const char* row = "SELECT statusid, starttime IS NULL, remotesignconnector IS NULL FROM engines";
+    EXPECT_EQ(other.stop(SIGTERM), 0);
+    EXPECT_EQ(Sql(row), "2|f|f\n");
+    EXPECT_TRUE(fs::exists(certificate));
+    m_core->Stop();
+    EXPECT_EQ(Sql(row), "1|t|t\n");
+    EXPECT_FALSE(fs::exists(certificate));
 }
 
 // A server was killed when the signed document stood in its place and the row didn't say so yet.

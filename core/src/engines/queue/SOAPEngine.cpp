@@ -1,5 +1,6 @@
 #include "core/src/engines/queue/SOAPEngine.h"
 
+#include <sys/file.h>
 #include <unistd.h>
 
 #include "apiext/src/CertRaw.h"
@@ -54,8 +55,19 @@ int CSOAPEngine::Initialize(QuillmarkCore* core) {
     }
     m_worker = std::make_unique<CSOAPEngineWorker>(*this, *m_settings);
     core->LogEvent(event::Success, event::Configuration, CMsg::Text(msg::QueueInitialized));
-    UpdateEngineStatus(QueueDatabase::Stopped);
+    Leave();
     return EngineSuccess;
+}
+
+void CSOAPEngine::Leave() {
+    const bool hasRun = m_presence >= 0;
+    if (!hasRun) m_presence = platform::Descriptor(m_spool.c_str(), O_RDONLY | O_DIRECTORY);
+    const bool isLast =
+        m_presence < 0 || ::flock(m_presence, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+    if (isLast) UpdateEngineStatus(QueueDatabase::Stopped);
+    if (isLast && hasRun && !DeleteSignCertFile())
+        logger.warn("the file of the signing certificate could not be deleted");
+    m_presence = platform::Descriptor();
 }
 
 bool CSOAPEngine::OpenDatabase() {
@@ -140,13 +152,15 @@ int CSOAPEngine::Start(bool silent, const wxString& pin) {
     const bool hasSpool = std::filesystem::is_directory(m_spool, error);
     if (!hasSpool || !m_worker) {
         CBaseEngine::Stop();
-        UpdateEngineStatus(QueueDatabase::Stopped);
+        Leave();
         if (!m_worker) return EngineUnsupported;
         const wxString folder = text::fromPath(m_spool.native());
         GetCore()->LogEvent(event::Fatal, event::Configuration, folder,
                             CMsg::Format(msg::SpoolFolderMissing, folder));
         return EngineMisconfigured;
     }
+    m_presence = platform::Descriptor(m_spool.c_str(), O_RDONLY | O_DIRECTORY);
+    ::flock(m_presence, LOCK_SH);  // waits for one that is just clearing the row
     SaveSignCertToFile();
     UpdateEngineStatus(QueueDatabase::Running);
     m_worker->start();
@@ -171,8 +185,7 @@ int CSOAPEngine::Stop() {
     if (!m_worker) return result;
     m_database->EndWithin(farewell);
     m_worker->stop();
-    UpdateEngineStatus(QueueDatabase::Stopped);
-    if (!DeleteSignCertFile()) logger.warn("the file of the signing certificate could not be deleted");
+    Leave();
     return result;
 }
 
@@ -251,10 +264,10 @@ void CSOAPEngine::UpdateEngineLastRunTimeIfDue() {
     if (now < m_lastRun + lastRunPause) return;
     m_lastRun = now;
     const int state = GetState();
+    if (state == EngineStopped) return;  // others may go on
     try {
-        m_database->UpdateEngineLastRunTime(state == EngineRunning  ? QueueDatabase::Running
-                                            : state == EnginePaused ? QueueDatabase::Paused
-                                                                    : QueueDatabase::Stopped);
+        m_database->UpdateEngineLastRunTime(state == EnginePaused ? QueueDatabase::Paused
+                                                                  : QueueDatabase::Running);
     } catch (const std::exception& error) {
         logger.error("the engine's last run was not written: ", database::ErrorText(error));
     }

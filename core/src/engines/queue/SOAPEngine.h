@@ -37,6 +37,8 @@ private:
     int FindOrCreateEngine(Quillmark::Configuration::CSOAPSelfCreateEngineSettings& settings);
     void UpdateEngineStatus(QueueDatabase::EngineStatus status);
     QueueDatabase::Server DescribeServer() const;
+    // Several servers may work for one row. The last one clears what it says of them.
+    void Leave();
     bool SaveSignCertToFile();
     bool DeleteSignCertFile();
 
@@ -75,6 +77,7 @@ private:
     std::unique_ptr<QueueDatabase> m_database;
     platform::Path m_spool;
     wxString m_certificateFile;
+    platform::Descriptor m_presence;  // the spool folder, with a lock that all running servers share
     std::unique_ptr<CSOAPEngineWorker> m_worker;
 
     // The worker's.
