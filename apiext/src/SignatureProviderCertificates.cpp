@@ -223,10 +223,17 @@ std::unique_ptr<CSignSession> CSignatureProvider::OpenSignSession(const CCertRaw
         error = noSession;
         const auto open = apiSSL().OpenSignSessionWithPINSSL;
         const int reader = certificate->getSSLReaderID();
-        if (reader == -1)
+        if (reader == -1) {
+            // Another file may have taken its place since the certificate was selected.
+            const auto present = GetSoftwareCertificate(getSoftcertP12File(), getSoftcertPassword());
+            if (present && !std::ranges::equal(present->der(), certificate->der())) {
+                error = CordelCrypto::CSignMessage::noCertificate;
+                return none;
+            }
             return callOr(none, open, -1, -1, "", text::path(getSoftcertP12File()).c_str(),
                           text::utf8(getSoftcertPassword()).c_str(), nullptr, nullptr, getSignHashAlgo(),
                           &error);
+        }
         return callOr(none, open, reader, certificate->getSSLSlotID(),
                       text::latin1(certificate->getSSLCertID()).c_str(), nullptr, nullptr, nullptr,
                       orNull(text::latin1(pacePIN)), getSignHashAlgo(), &error);

@@ -107,6 +107,19 @@ TEST_F(Provider, SignsWithAKeyFile) {
                      .wasSuccesful());
 }
 
+TEST_F(Provider, OpensNoKeyOfAnotherCertificate) {
+    const auto renewed = lab::get().pkcs12("rsa"), keyFile = lab::get().file("replaced.p12");
+    std::filesystem::copy(lab::get().pkcs12("p256"), keyFile);
+    ASSERT_TRUE(
+        m_provider.SetSignCSPMode_PKCS12File(path("replaced.p12"), text::fromUtf8(lab::Lab::pkcs12Password)));
+    m_certificates = m_provider.GetCertificates(false);
+    EXPECT_TRUE(m_provider.OpenSignSession(signer(lab::Signer(0)), "")->isSessionOpen());
+    std::filesystem::copy(renewed, keyFile, std::filesystem::copy_options::overwrite_existing);
+    const auto session = m_provider.OpenSignSession(signer(lab::Signer(0)), "");
+    EXPECT_FALSE(session->isSessionOpen());
+    EXPECT_EQ(session->getErrorCode(), -28);
+}
+
 // Never "the connection to the key is lost", which would make a server look for it and end.
 TEST_F(Provider, TellsKeysThatDontSignWithAHashAlgorithm) {
     constexpr int ripemd160 = 4, unfit = -300;
