@@ -13,13 +13,13 @@ using CordelCryptoSSL::CSCUtils;
 using platform::Bytes;
 
 int GetNumCertSSL(int reader) {
-    return api::guarded("GetNumCertSSL", 0, [&] { return CSCUtils::GetNumCerts(reader); });
+    return api::guarded("GetNumCertSSL", 0, [&] { return CSCUtils(reader).GetNumCerts(); });
 }
 
 X509Handle GetCertX509(int reader, int index, char* certId) {
     X509Handle handle = nullptr;
     api::guarded("GetCertX509", -1, [&] {
-        Bytes certificate = CSCUtils::GetX509(reader, index);
+        Bytes certificate = CSCUtils(reader).GetX509(index);
         if (certificate.empty()) return -1;
         if (certId) api::copyText(std::to_string(index), certId, cordelapissl_room::certificateField);
         handle = new Bytes(std::move(certificate));

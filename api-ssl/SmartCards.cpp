@@ -8,7 +8,6 @@
 #include "flat/Border.h"
 
 using CordelCryptoSSL::config;
-using CordelCryptoSSL::ConfigSC;
 using CordelCryptoSSL::CReader;
 using CordelCryptoSSL::CSCUtils;
 
@@ -23,13 +22,13 @@ int GetMaxReadersSSL() {
 }
 
 int GetNumReadersSSL() {
-    return api::guarded("GetNumReadersSSL", 0, [] { return CReader().GetNumReaders(); });
+    return api::guarded("GetNumReadersSSL", 0, CSCUtils::GetNumReaders);
 }
 
 const char* GetReaderNameSSL(int reader) {
     thread_local std::string name;
     api::guarded("GetReaderNameSSL", -1, [&] {
-        name = CReader().GetReaderName(reader);
+        name = CSCUtils::GetReaderName(reader);
         return 0;
     });
     return name.c_str();
@@ -105,51 +104,47 @@ bool SC_LoadSmartCardInfos(int reader, FSmartCardInfos* infos) {
 int SC_ChangePIN(int reader, const char* oldPin, const char* newPin) {
     return api::guarded("SC_ChangePIN", -1, [&] {
         const auto result =
-            CSCUtils::ChangePIN(reader, signatureKey, api::textOf(oldPin), api::textOf(newPin));
-        return result == CSCUtils::changed ? 0 : -1;
+            CSCUtils(reader).ChangePIN(signatureKey, api::textOf(oldPin), api::textOf(newPin));
+        return result == CSCUtils::accepted ? 0 : -1;
     });
 }
 
 void SC_SetCallerIsService(bool service) {
-    config().isService = service;
+    CSCUtils::SetIsService(service);
 }
 
 bool SC_InitLogging(const char* path, int level) {
-    config().logFile = api::textOf(path);
-    config().logLevel = level;
-    return true;
+    return CSCUtils::InitLogging(api::textOf(path), level);
 }
 
 void SC_SetLogLevel(int level) {
-    config().logLevel = level;
+    CSCUtils::SetLogLevel(level);
 }
 
 int SC_GetLogLevel() {
-    return config().logLevel;
+    return CSCUtils::GetLogLevel();
 }
 
 bool SC_SetLanguage(int language) {
-    if (language < ConfigSC::English || language > ConfigSC::Swedish) return false;
-    config().language = language;
-    return true;
+    return CSCUtils::SetLanguage(language);
 }
 
 int SC_GetLanguage() {
-    return config().language;
+    return CSCUtils::GetLanguage();
 }
 
 void SC_SetUsePINDialogCallback(bool use) {
-    config().usePINDialogCallback = use;
+    CSCUtils::SetUsePINDialogCallback(use);
 }
 
 bool SC_GetUsePINDialogCallback() {
-    return config().usePINDialogCallback;
+    return CSCUtils::GetUsePINDialogCallback();
 }
 
 void SC_SetPINDialogCallbackFunc(PINDialogCallback callback) {
-    config().pinDialogCallback = callback;
+    CSCUtils::SetPINDialogCallbackFunc(callback);
 }
 
 PINDialogCallback SC_GetPINDialogCallbackFunc() {
-    return config().pinDialogCallback;
+    return CSCUtils::GetPINDialogCallbackFunc();
 }

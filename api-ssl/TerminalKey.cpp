@@ -18,7 +18,10 @@ bool SC_CheckTCOSIFDPubkey(int reader) {
     return api::guarded("SC_CheckTCOSIFDPubkey", 0, [&] {
         const platform::Bytes own = platform::terminalModulus();
         const auto profile = CReader().GetSCProfile(reader);
-        if (own.empty() || !profile || !profile->card().SelectPath("3F004500")) return 0;
+        if (own.empty() || !profile) return 0;
+        const std::lock_guard lock(profile->mutex);
+        const CordelCryptoSSL::CardTurn turn(profile->card().link());
+        if (!profile->card().SelectPath("3F004500", CordelCryptoSSL::CSC_Profile_Base::force)) return 0;
         const auto record = profile->card().ReadRecord(5);
         return int{record && record->size() >= own.size() &&
                    std::ranges::equal(own, platform::ByteView(*record).first(own.size()))};

@@ -3,7 +3,6 @@
 // The second flavour of the flat signing API: keys on smart cards and in PKCS#12 files, and certificate
 // checks against a folder of trusted certificates. Conventions are those of api/cordelapi.h; a certificate
 // is a handle here, and a reader is an index from 0.
-// What it doesn't export yet leaves its cell empty with those who bind by name.
 
 #include "api/cordelapi.h"
 
@@ -223,18 +222,7 @@ const char* SC_GetSmartCardSerialNum(int reader);  // UTF-8
 int SC_GetReaderPINPADSupport(int reader);
 bool SC_LoadSmartCardInfos(int reader, FSmartCardInfos* infos);
 bool SC_CheckTCOSIFDPubkey(int reader);
-bool SC_WriteTCOSIFDPubkey(int reader);
 int SC_ChangePIN(int reader, const char* oldPin, const char* newPin);
-bool SC_PermanentLogin(int reader, int slot, bool login, const char* pin);
-bool SC_CheckPermanentLogin(int reader, int slot);
-uint8_t SC_CheckTCOSStausPW(int reader, int password);
-uint8_t SC_CheckTCOSStausSigPW(int reader, int password);
-int SC_InitTCOSCard(int reader, const char* transportPin, const char* newPin);
-int SC_InitTCOSCardSig(int reader, const char* transportPin, const char* newPin);
-int SC_Tmp(int reader);
-bool SC_ReadTCOSCardCert(int reader, void** object, int* length);
-bool SC_ReadTCOSCardPubkey(int reader, void** object, int* length);
-void SC_FreeTCOSCardObject(void* object);
 void SC_SetCallerIsService(bool service);
 bool SC_InitLogging(const char* path, int level);
 void SC_SetLogLevel(int level);

@@ -103,18 +103,7 @@
     X(SC_GetReaderPINPADSupport)       \
     X(SC_LoadSmartCardInfos)           \
     X(SC_CheckTCOSIFDPubkey)           \
-    X(SC_WriteTCOSIFDPubkey)           \
     X(SC_ChangePIN)                    \
-    X(SC_PermanentLogin)               \
-    X(SC_CheckPermanentLogin)          \
-    X(SC_CheckTCOSStausPW)             \
-    X(SC_CheckTCOSStausSigPW)          \
-    X(SC_InitTCOSCard)                 \
-    X(SC_InitTCOSCardSig)              \
-    X(SC_Tmp)                          \
-    X(SC_ReadTCOSCardCert)             \
-    X(SC_ReadTCOSCardPubkey)           \
-    X(SC_FreeTCOSCardObject)           \
     X(SC_SetCallerIsService)           \
     X(SC_InitLogging)                  \
     X(SC_SetLogLevel)                  \

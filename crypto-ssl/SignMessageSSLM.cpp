@@ -47,19 +47,21 @@ unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string&
         return nullptr;
     };
     if (reader == -1) return fail(noReader);
-    const CReader readers;
-    const auto profile = readers.GetSCProfile(reader);
+    const auto profile = CReader().ShareSCProfile(reader);
     if (!profile) return fail(noCard);
-    readers.ShareSCProfile(reader, profile);
     auto card = std::make_unique<CSCM_Interface>(profile, slot);
+    const std::lock_guard lock(profile->mutex);
     const CardTurn turn(profile->card().link());
+    // A card that is pulled out meanwhile has refused nothing.
+    const auto refused = [&](int why) { return fail(profile->card().isSilent() ? noCard : why); };
     // The profile may have been in use, and what was agreed and selected then may no longer hold.
     profile->card().channel.reset();
-    if (!card->IsPACECard()) profile->card().SCSelectMF();
-    if (!card->InitPACE(accessNumber)) return fail(noPACE);
-    if (!card->VerifyPIN(pin)) return fail(noPIN);
+    if (!card->IsPACECard()) profile->card().startAnew();
+    if (!card->InitPACE(accessNumber)) return refused(noPACE);
+    if (!card->VerifyPIN(pin)) return refused(noPIN);
     error = 0;
-    return keep(std::make_shared<CardKey>(std::move(card)));
+    auto certificate = profile->readCert(slot).value_or(CCertInfoSC()).data;
+    return keep(std::make_shared<CardKey>(std::move(card), std::move(certificate)));
 }
 
 unsigned long* CSignMessage::OpenSSLKey_P12(const char* file, const char* password, int& error) {
@@ -99,6 +101,7 @@ int CSignMessage::SignBlobSSLRaw(platform::ByteView data, bool isDigest, int has
     platform::LogScope scope(logger, "SignBlobSSLRaw");
     const auto key = keyOf(handle);
     if (!key) return scope.result(noKey);
+    if (!data.data()) return scope.result(notSigned);
     const auto hash = hashOf({.hashAlgorithm = hashAlgorithm});
     const bool isOnCard = dynamic_cast<const CardKey*>(key.get());
     const Pad padding = key->padding() == Pad::ecdsa && !isOnCard ? Pad::ecdsaDer : key->padding();
@@ -111,7 +114,8 @@ int CSignMessage::SignBlobSSLRaw(platform::ByteView data, bool isDigest, int has
 int CSignMessage::RSADecryptBlobSSL(platform::ByteView data, unsigned long* handle, platform::Bytes& plain) {
     platform::LogScope scope(logger, "RSADecryptBlobSSL");
     const auto key = keyOf(handle);
-    auto decrypted = key ? key->decrypt(data) : std::nullopt;
+    if (!key || !data.data()) return scope.result(notSigned);
+    auto decrypted = key->decrypt(data);
     if (!decrypted) return scope.result(dynamic_cast<const CardKey*>(key.get()) ? notByCard : notSigned);
     plain = std::move(*decrypted);
     return scope.result(0);

@@ -12,6 +12,15 @@ using platform::Pad;
 
 const platform::Logger logger("CordelCryptoSSL.CSignMessage");
 
+// Another program may have selected the folder of another key meanwhile, and the card takes that one.
+template <class Work>
+bool useKey(const CSCM_Interface& card, Work work) {
+    if (work()) return true;
+    if (card.NeedsPIN()) return false;
+    card.GetProfile().card().startAnew();
+    return work();
+}
+
 }
 
 Pad CardKey::padding() const {
@@ -32,10 +41,15 @@ std::optional<Bytes> CardKey::sign(Pad pad, HashAlg hash, ByteView digest) const
         const bool knowsSha256 = profile.IsHashAlgoSupported(static_cast<int>(HashAlg::sha256));
         throw platform::KeyRefused(knowsSha256 ? onlySha256 : noDigest, "the card doesn't sign this digest");
     }
-    const std::lock_guard lock(m_card->GetProfile().mutex);
+    const std::lock_guard lock(profile.mutex);
+    const CardTurn turn(profile.card().link());
     const bool hadPin = !m_card->NeedsPIN();
     Bytes signature;
-    if (m_card->SignData(hash, digest, pad == Pad::pkcs1, signature) != SC_OK) {
+    const bool isSigned = useKey(*m_card, [&] {
+        return m_card->SignData(hash, digest, pad == Pad::pkcs1, signature) == SC_OK &&
+               (m_certificate.empty() || platform::verify(m_certificate, padding(), hash, digest, signature));
+    });
+    if (!isSigned) {
         logger.error(hadPin ? "the card didn't sign" : "the card wants its PIN before it signs again");
         return {};
     }
@@ -44,8 +58,9 @@ std::optional<Bytes> CardKey::sign(Pad pad, HashAlg hash, ByteView digest) const
 
 std::optional<Bytes> CardKey::decrypt(ByteView cryptogram) const {
     const std::lock_guard lock(m_card->GetProfile().mutex);
+    const CardTurn turn(m_card->GetProfile().card().link());
     Bytes plain;
-    if (m_card->RSADecrypt(cryptogram, plain) != SC_OK) return {};
+    if (!useKey(*m_card, [&] { return m_card->RSADecrypt(cryptogram, plain) == SC_OK; })) return {};
     return plain;
 }
 

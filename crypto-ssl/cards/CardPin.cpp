@@ -41,6 +41,15 @@ bool CardPin::select() {
            m_card.SelectPath(m_path, (how & ~unsigned{Card::byAID}) | Card::force);
 }
 
+bool CardPin::selectToChange() {
+    // Cards that can be listened to get no new PIN in the clear.
+    const bool needsChannel = m_card.GetCardType() == CardType::CardOS60;
+    if (needsChannel && !m_card.channel) return false;
+    // Where another program has left the card, a PIN with the same number may be a different one.
+    m_card.startAnew();
+    return select();
+}
+
 CardResult CardPin::askFor(std::string& secret, int prompt, std::string* newPin) {
     CPIN_Interface dialog(m_card, CPIN_Interface::keyboard, m_role, true);
     auto known = dialog.AskPIN(GetModuleText(prompt, m_name));
@@ -90,7 +99,7 @@ CardResult CardPin::verifyOnReader() {
 
 CardResult CardPin::ChangeRef(std::string_view oldPin, std::string_view newPin, bool onReader) {
     Secret typedOld, typedNew;
-    CardResult result = select() ? SC_OK : SC_CMD_FAILED;
+    CardResult result = selectToChange() ? SC_OK : SC_CMD_FAILED;
     if (result == SC_OK && onReader) {
         result = changeOnReader();
     } else if (result == SC_OK) {
@@ -116,13 +125,13 @@ CardResult CardPin::changeOnReader() {
         dialog.ShowPrompt(GetModuleText(entries == 1 ? newOnPad : repeatOnPad, m_name));
         dialog.OnKey(PinPad::clear);
     });
-    return answer ? returnResult(m_card, answer->status) : SC_CMD_FAILED;
+    return answer ? changeResult(m_card, answer->status) : SC_CMD_FAILED;
 }
 
 CardResult CardPin::UnblockRef(std::string_view puk, std::string_view newPin) {
     const bool keepsPin = unblocksWithoutNewPin(m_card.GetCardType());
     Secret typedPuk, typedNew;
-    CardResult result = select() ? SC_OK : SC_CMD_FAILED;
+    CardResult result = selectToChange() ? SC_OK : SC_CMD_FAILED;
     if (result == SC_OK && puk.empty() && (keepsPin || newPin.empty())) {
         result = askFor(typedPuk, pukTyped, keepsPin ? nullptr : &typedNew);
         puk = typedPuk;

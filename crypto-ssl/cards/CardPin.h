@@ -20,6 +20,7 @@ public:
 
 private:
     bool select();
+    bool selectToChange();
     CardResult verifyOnReader();
     CardResult changeOnReader();
     // Typed on the computer: what the card knows, and the new PIN, if there is one, twice.

@@ -9,6 +9,11 @@ namespace CordelCryptoSSL {
 
 void CardProbe::run() {
     const ModuleLogScope scope("CSC_Profile::ProbeCard");
+    findFiles();
+    addMissingPins();
+}
+
+void CardProbe::findFiles() {
     switch (m_card.GetCardType()) {
         case CardType::TCOS20:
             return tcos2();
@@ -95,6 +100,18 @@ void CardProbe::add(std::span<const PinRow> rows) {
                                 .isLocal = row.isLocal});
 }
 
+void CardProbe::addMissingPins() {
+    constexpr uint8_t local = 0x80;
+    for (const FCardKeyEntry& entry : m_found.entries) {
+        if (entry.pinRef == FCardKeyEntry::noKey || m_found.FindPinObject(entry.pinPath, entry.pinRef))
+            continue;
+        m_found.pins.push_back({.pinLabel = entry.pinName,
+                                .pathText = normalisePath(entry.pinPath),
+                                .pinReference = entry.pinRef,
+                                .isLocal = (entry.pinRef & local) != 0});
+    }
+}
+
 const CPkcs15DfTi* CardProbe::readToken() {
     m_found.m_pkcs15 = std::make_unique<CPkcs15>(m_card);
     const auto& token = m_found.m_pkcs15->GetTokenInfo();
@@ -146,8 +163,8 @@ void CardProbe::addListed() {
              .certLength = cert.certPathLength,
              .keyPath = keyPath,
              .pinPath = pinPath,
-             .pinRef = static_cast<uint8_t>(cert.pinReference),
-             .keyRef = static_cast<uint8_t>(cert.keyReference),
+             .pinRef = cert.certOnly ? FCardKeyEntry::noKey : static_cast<uint8_t>(cert.pinReference),
+             .keyRef = cert.certOnly ? FCardKeyEntry::noKey : static_cast<uint8_t>(cert.keyReference),
              .keyBits = cert.modulusLength,
              .pinName = cert.pinLabel,
              .singleSign =

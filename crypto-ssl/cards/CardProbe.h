@@ -53,6 +53,7 @@ public:
 private:
     using Card = CSC_Profile_Base;
 
+    void findFiles();
     // One for each operating system, in the files Probe*.cpp.
     void tcos2();
     void tcos3();
@@ -94,7 +95,8 @@ private:
     // Those whose certificate is there, each with its PIN if such are given.
     void addFound(std::span<const CertRow>, int profileNumber, std::span<const PinRow> = {});
     void add(std::span<const PinRow>);
-    void addListed();  // from the card's directories
+    void addListed();       // from the card's directories
+    void addMissingPins();  // of keys for which no table has one
 
     CSC_Profile& m_found;
     CSC_Profile_Base& m_card;

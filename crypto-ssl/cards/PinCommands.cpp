@@ -38,12 +38,14 @@ bool append(Bytes& data, std::string_view pin, PinForm form) {
     return true;
 }
 
+constexpr uint8_t change = 0x24;
+
 CardResult send(CSC_Profile_Base& card, Apdu&& apdu) {
-    constexpr uint8_t verify = 0x20;
-    const bool isProtected = card.GetCardType() == CardType::CardOS60 && apdu.ins == verify;
+    const bool isProtected = card.GetCardType() == CardType::CardOS60;
     const auto answer = isProtected ? card.SendProtected(apdu) : card.SendToCard(apdu);
     OPENSSL_cleanse(apdu.data.data(), apdu.data.size());
-    return answer ? returnResult(card, answer->status) : SC_CMD_FAILED;
+    if (!answer) return SC_CMD_FAILED;
+    return apdu.ins == change ? changeResult(card, answer->status) : returnResult(card, answer->status);
 }
 
 // A secret that the card knows and a PIN that is to take the place of the old one.
@@ -51,7 +53,6 @@ CardResult replacePin(CSC_Profile_Base& card, uint8_t ins, uint8_t reference, st
                       std::string_view newPin) {
     const CardType type = card.GetCardType();
     auto [min, max] = card.GetPinLength();
-    constexpr uint8_t change = 0x24;
     if (ins == change && (type == CardType::StarCos30 || isStarCos32OrLater(type))) --min;
     if (newPin.size() < min || newPin.size() > max) return SC_CMD_FAILED;
     // Some want another form for unblocking.
@@ -127,6 +128,13 @@ CardResult returnResult(const CSC_Profile_Base& card, uint16_t status) {
         default:
             return SC_CMD_FAILED;
     }
+}
+
+CardResult changeResult(const CSC_Profile_Base& card, uint16_t status) {
+    constexpr uint16_t wrongPin = 0x6300;
+    const CardType type = card.GetCardType();
+    const bool meansWrong = type == CardType::StarCos30 || type == CardType::SecCos5;
+    return status == wrongPin && meansWrong ? SC_CMD_FAILED : returnResult(card, status);
 }
 
 }

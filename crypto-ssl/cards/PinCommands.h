@@ -17,5 +17,6 @@ bool unblocksWithoutNewPin(CardType);
 
 // What a card says to a PIN.
 CardResult returnResult(const CSC_Profile_Base&, uint16_t status);
+CardResult changeResult(const CSC_Profile_Base&, uint16_t status);  // when it is to be changed
 
 }

@@ -66,7 +66,11 @@ PinPad::PinPad(CSC_Profile_Base& card) : m_card(card), m_features(card.readerFea
 std::optional<Answer> PinPad::verify(std::string_view pinPath, uint8_t reference, const OnKey& onKey) {
     const CardType type = m_card.GetCardType();
     const PinFormat& format = formatOf(type, pinPath, false);
-    const auto [min, max] = m_card.GetPinLength();
+    auto [min, max] = m_card.GetPinLength();
+    if (type == CardType::TCOS30V2) {  // its PINs may be longer than new ones may be
+        min = 5;
+        max = 15;
+    }
     Bytes data = format.verifyData;
     // Most readers want to hear that no digits are there yet.
     if (type == CardType::StarCos37DTrust &&

@@ -13,7 +13,6 @@ public:
     using OnKey = std::function<void(uint8_t key)>;  // each one that the reader tells of, also the last
 
     explicit PinPad(CSC_Profile_Base&);
-    bool canVerify() const { return m_features.verifyStart || m_features.verifyDirect; }
     bool canModify() const { return m_features.modifyStart; }
 
     // Return when the entry has ended: what the card says to the PIN. Nothing when the reader refuses.

@@ -30,6 +30,7 @@ struct CPkcs15ExportCert {
     int modulusLength = 0;  // bits
     std::string pinLabel;
     bool isSignatureKey = false;
+    bool certOnly = false;  // of an authority, whose key lies elsewhere
 };
 
 // The card's own directory of what it holds (PKCS#15).

@@ -197,7 +197,8 @@ std::vector<CPkcs15ExportCert> CPkcs15::ReadObjects() {
                          .pinReference = authority.path.index,
                          .keyReference = authority.path.index,
                          .modulusLength = 1024,
-                         .pinLabel = withoutPin(authority.label)});
+                         .pinLabel = withoutPin(authority.label),
+                         .certOnly = true});
     }
     return found;
 }

@@ -75,11 +75,8 @@ std::optional<CCertInfoSC> CSC_Profile::readCert(int index) {
     if (!entry) return {};
     if (!m_certificates.empty()) return m_certificates[index];
     const CardTurn turn(m_card->link());
-    if (!entry->appAid.empty()) {
-        const bool isAnew = m_card->GetCardType() == CardType::StarCos37DGN;
-        if (!m_card->SelectPath(entry->appAid, Card::byAID | (isAnew ? Card::force | Card::reselect : 0)))
-            return {};
-    }
+    m_card->startAnew();
+    if (!entry->appAid.empty() && !m_card->SelectPath(entry->appAid, Card::byAID)) return {};
     if (!m_card->SelectPath(entry->certPath, Card::reselect)) return {};
 
     const size_t offset = entry->certOffset;

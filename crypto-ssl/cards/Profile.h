@@ -63,7 +63,7 @@ public:
     ~CSC_Profile();
 
     CSC_Profile_Base& card() const { return *m_card; }
-    mutable std::mutex mutex;  // for those that use one of the keys: a card does one thing after the other
+    mutable std::mutex mutex;  // for those that use a key or PIN: a card does one thing after the other
     int cardSubType = 0;       // 0: a card of this kind is not known
     SignAlgo signAlgo = RSA;
     PaceType paceType = noPace;

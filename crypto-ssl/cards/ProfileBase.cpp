@@ -48,7 +48,8 @@ std::optional<Answer> CSC_Profile_Base::answerOf(std::optional<Bytes> received, 
     constexpr uint8_t moreData = 0x61;
     if (received && received->size() == 2 && received->front() == moreData && m_link->isT0())
         received = m_link->transmit(Bytes{0x00, 0xC0, 0x00, 0x00, received->back()});
-    if (!received || received->size() < 2) return {};
+    m_isSilent = !received || received->size() < 2;
+    if (m_isSilent) return {};
 
     const ByteView status = ByteView(*received).last(2);
     WriteModuleLogHex(5, "[data received from card]", isSecret ? status : ByteView(*received));

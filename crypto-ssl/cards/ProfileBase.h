@@ -44,6 +44,8 @@ public:
     CardLink* link() const { return m_link.get(); }
     CSC_Pcsc readerFeatures() const;
     std::string GetReaderSystemName() const;
+    // Whether the last command got no answer: the card, its reader or the service is gone.
+    bool isSilent() const { return m_isSilent; }
 
     std::unique_ptr<SecureChannel> channel;  // null: commands go as they are
     struct {
@@ -64,6 +66,8 @@ public:
     bool SelectPath(std::string_view path, unsigned how = 0);
     unsigned pathEnd() const;  // how to select where the path to a key or a PIN leads
     bool SCSelectMF();
+    // Back to the root: others may have selected something since the last turn.
+    void startAnew();
     std::string GetCurrFilePath() const;
 
     // The selected file. Nothing when it can't be read.
@@ -102,6 +106,7 @@ private:
     Bytes m_path{0x3F, 0x00}, m_file;  // selected now
     Bytes m_selected;                  // what the card told of it
     Bytes m_cardNum;
+    bool m_isSilent = false;
 };
 
 }

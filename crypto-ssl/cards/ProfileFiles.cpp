@@ -92,12 +92,19 @@ bool CSC_Profile_Base::SCSelectMF() {
     return answer->ok();
 }
 
+void CSC_Profile_Base::startAnew() {
+    environment.clear();
+    m_path.clear();
+    m_file.clear();
+    if (!channel) SCSelectMF();  // which goes past the channel, and might end it
+}
+
 bool CSC_Profile_Base::selectFolder(ByteView identifier) {
     const auto& [p1, p2, le] = dialectOf(m_cardType).folder;
     const int tries = m_cardType == CardType::TCOS20 ? 3 : 1;
     if (!select({0x00, 0xA4, p1, p2, Bytes(identifier.begin(), identifier.end()), le}, tries)) return false;
     environment.clear();
-    const bool isAnew = std::ranges::equal(ByteView(m_path).last(2), identifier);
+    const bool isAnew = !m_path.empty() && std::ranges::equal(ByteView(m_path).last(2), identifier);
     if (!isAnew) m_path = platform::joined({m_path, identifier});
     m_file.clear();
     return true;

@@ -10,17 +10,22 @@ namespace CordelCryptoSSL {
 
 namespace {
 
-std::mutex sharedMutex;
-std::map<std::string, std::weak_ptr<CSC_Profile>> sharedProfiles;  // by the names of their readers
+// What those who work with the card in a reader have in common.
+struct SharedProfile {
+    std::mutex reading;  // one reads the card, and others may get what it has found
+    std::weak_ptr<CSC_Profile> profile;
 
-std::shared_ptr<CSC_Profile> sharedProfile(const std::string& reader) {
-    std::shared_ptr<CSC_Profile> profile;
-    {
-        const std::lock_guard lock(sharedMutex);
-        const auto found = sharedProfiles.find(reader);
-        if (found != sharedProfiles.end()) profile = found->second.lock();
+    std::shared_ptr<CSC_Profile> find() const {
+        auto found = profile.lock();
+        return found && found->card().link()->isAlive() ? found : nullptr;
     }
-    return profile && profile->card().link()->isAlive() ? profile : nullptr;
+};
+
+SharedProfile& sharedProfile(const std::string& reader) {
+    static std::mutex mutex;
+    static std::map<std::string, SharedProfile> profiles;
+    const std::lock_guard lock(mutex);
+    return profiles[reader];
 }
 
 }
@@ -59,7 +64,23 @@ bool CReader::GetPINPADSupport(int index) const {
 }
 
 std::shared_ptr<CSC_Profile> CReader::GetSCProfile(int index) const {
-    if (auto shared = sharedProfile(GetReaderName(index))) return shared;
+    SharedProfile& shared = sharedProfile(GetReaderName(index));
+    const std::lock_guard lock(shared.reading);
+    auto profile = shared.find();
+    return profile ? profile : readCard(index);
+}
+
+std::shared_ptr<CSC_Profile> CReader::ShareSCProfile(int index) const {
+    SharedProfile& shared = sharedProfile(GetReaderName(index));
+    const std::lock_guard lock(shared.reading);
+    if (auto profile = shared.find()) return profile;
+    const auto profile = readCard(index);
+    if (profile) profile->readCerts();
+    shared.profile = profile;
+    return profile;
+}
+
+std::shared_ptr<CSC_Profile> CReader::readCard(int index) const {
     const CardType type = GetCardType(index);
     if (!IsCardPresent(index)) return nullptr;
     SetLogCardName(cardTypeName(type));
@@ -70,12 +91,6 @@ std::shared_ptr<CSC_Profile> CReader::GetSCProfile(int index) const {
     // Its commands don't ask for the answer's data, which only T=0 brings all the same.
     if (type == CardType::Micardo21) link->useT0();
     return std::make_shared<CSC_Profile>(std::make_unique<CSC_Profile_Base>(type, std::move(link)));
-}
-
-void CReader::ShareSCProfile(int index, const std::shared_ptr<CSC_Profile>& profile) const {
-    profile->readCerts();
-    const std::lock_guard lock(sharedMutex);
-    sharedProfiles[GetReaderName(index)] = profile;
 }
 
 }

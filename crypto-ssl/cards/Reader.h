@@ -22,11 +22,12 @@ public:
     bool GetPINPADSupport(int index) const;
     // Reads what is on the card. Null: no card, or none that is supported.
     std::shared_ptr<CSC_Profile> GetSCProfile(int index) const;
-    // From now on everybody gets this one, as long as somebody has it: a card that is read by others
-    // meanwhile forgets its PIN.
-    void ShareSCProfile(int index, const std::shared_ptr<CSC_Profile>&) const;
+    // The same for who works with the card. From now on everybody gets this one, as long as somebody has it:
+    // a card that is read by others meanwhile forgets its PIN.
+    std::shared_ptr<CSC_Profile> ShareSCProfile(int index) const;
 
 private:
+    std::shared_ptr<CSC_Profile> readCard(int index) const;
     const CardService::Reader* at(int index) const;
 
     std::shared_ptr<CardService> m_service;

@@ -6,28 +6,119 @@
 
 namespace CordelCryptoSSL {
 
+int CSCUtils::GetNumReaders() {
+    return CReader().GetNumReaders();
+}
+
+std::string CSCUtils::GetReaderName(int reader) {
+    return CReader().GetReaderName(reader);
+}
+
 bool CSCUtils::getPINPADSupport(int reader) {
     config().keyboardPIN = ConfigSC().keyboardPIN;
     return !config().keyboardPIN && CReader().GetPINPADSupport(reader);
 }
 
-int CSCUtils::GetNumCerts(int reader) {
-    const auto profile = CReader().GetSCProfile(reader);
+int CSCUtils::GetNumCerts() const {
+    const auto profile = CReader().GetSCProfile(m_reader);
     return profile ? static_cast<int>(profile->entries.size()) : 0;
 }
 
-Bytes CSCUtils::GetX509(int reader, int slot) {
-    const auto profile = CReader().GetSCProfile(reader);
-    auto certificate = profile ? profile->readCert(slot) : std::nullopt;
-    return certificate ? std::move(certificate->data) : Bytes();
+int CSCUtils::GetCertIDs() {
+    m_certificates.clear();
+    const auto profile = CReader().GetSCProfile(m_reader);
+    const int slots = profile ? static_cast<int>(profile->entries.size()) : 0;
+    for (int slot = 0, position = 0; slot < slots; ++slot)
+        if (auto certificate = profile->readCert(slot))
+            m_certificates[position++] = {std::to_string(slot), certificate->label,
+                                          std::move(certificate->data)};
+    return slots;
 }
 
-CSCUtils::ChangeResult CSCUtils::ChangePIN(int reader, int slot, const std::string& oldPin,
-                                           const std::string& newPin) {
-    auto profile = CReader().GetSCProfile(reader);
+Bytes CSCUtils::GetX509(int slot) {
+    const auto profile = CReader().GetSCProfile(m_reader);
+    const auto certificate = profile ? profile->readCert(slot) : std::nullopt;
+    if (!certificate) return {};
+    m_certificates[slot] = {std::to_string(slot), certificate->label, certificate->data};
+    return certificate->data;
+}
+
+std::string CSCUtils::GetCertID(int position) const {
+    const auto found = m_certificates.find(position);
+    return found == m_certificates.end() ? "" : found->second.id;
+}
+
+template <class Work>
+CSCUtils::PinResult CSCUtils::usePin(int slot, Work work) const {
+    if (m_reader == noReader) return refused;
+    const auto profile = CReader().GetSCProfile(m_reader);
     if (!profile) return noCard;
     if (!profile->FindKeyEntry(slot)) return noKey;
-    return CSCM_Interface(std::move(profile), slot).ChangePIN(oldPin, newPin) ? changed : refused;
+    const std::lock_guard lock(profile->mutex);
+    const CardTurn turn(profile->card().link());
+    CSCM_Interface card(profile, slot);
+    if (work(card)) return accepted;
+    return profile->card().isSilent() ? noCard : refused;
+}
+
+CSCUtils::PinResult CSCUtils::VerifyPIN(int slot, const std::string& pin) const {
+    return usePin(slot, [&](CSCM_Interface& card) {
+        card.GetProfile().card().startAnew();
+        return card.VerifyPIN(pin);
+    });
+}
+
+CSCUtils::PinResult CSCUtils::ChangePIN(int slot, const std::string& oldPin,
+                                        const std::string& newPin) const {
+    return usePin(slot, [&](CSCM_Interface& card) { return card.ChangePIN(oldPin, newPin); });
+}
+
+void CSCUtils::SetIsService(bool isService) {
+    config().isService = isService;
+}
+
+bool CSCUtils::GetIsService() {
+    return config().isService;
+}
+
+void CSCUtils::SetUsePINDialogCallback(bool use) {
+    config().usePINDialogCallback = use;
+}
+
+bool CSCUtils::GetUsePINDialogCallback() {
+    return config().usePINDialogCallback;
+}
+
+void CSCUtils::SetPINDialogCallbackFunc(PINDialogCallback callback) {
+    config().pinDialogCallback = callback;
+}
+
+CSCUtils::PINDialogCallback CSCUtils::GetPINDialogCallbackFunc() {
+    return config().pinDialogCallback;
+}
+
+bool CSCUtils::SetLanguage(int language) {
+    if (language < ConfigSC::English || language > ConfigSC::Swedish) return false;
+    config().language = language;
+    return true;
+}
+
+int CSCUtils::GetLanguage() {
+    return config().language;
+}
+
+bool CSCUtils::InitLogging(const std::string& file, int level) {
+    config().logFile = file;
+    config().logLevel = level;
+    return true;
+}
+
+void CSCUtils::SetLogLevel(int level) {
+    config().logLevel = level;
+}
+
+int CSCUtils::GetLogLevel() {
+    return config().logLevel;
 }
 
 }

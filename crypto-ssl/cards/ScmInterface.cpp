@@ -56,6 +56,8 @@ bool CSCM_Interface::VerifyPIN(std::string_view pin) {
                               m_pin->role);
         if (cardPin.wasCancelled()) {
             dialog.ShowError(Params::cancelled, GetModuleText(onReader ? cancelledOnPad : cancelledTyped));
+        } else if (card.isSilent()) {
+            // Nobody has judged the PIN.
         } else if (result == SC_INITIAL_PIN) {
             dialog.ShowError(Params::initialPin, GetModuleText(initialPinActive));
         } else if (!pin.empty()) {
@@ -73,8 +75,9 @@ bool CSCM_Interface::ChangePIN(std::string_view oldPin, std::string_view newPin)
     if (config().isService || !m_pin) return false;
     CSC_Profile_Base& card = m_pProfile->card();
     const CardTurn turn(card.link());
-    const bool onReader =
-        !config().keyboardPIN && oldPin.empty() && newPin.empty() && card.readerFeatures().hasPinPad();
+    // The reader would speak past a protected channel.
+    const bool onReader = !IsPACECard() && !config().keyboardPIN && oldPin.empty() && newPin.empty() &&
+                          card.readerFeatures().hasPinPad();
     m_pin->verified = false;
 
     CardPin cardPin(card, m_key->pinPath, m_key->pinRef, m_key->pinName, m_pin->role);

@@ -8,7 +8,8 @@
 
 namespace CordelCryptoSSL {
 
-// A card in use, with one of its keys. Knows whether the card still has the key's PIN.
+// A card in use, with one of its keys. Knows whether the card still has the key's PIN. Who uses it holds the
+// profile's mutex.
 class CSCM_Interface {
 public:
     CSCM_Interface(std::shared_ptr<CSC_Profile>, int slot);

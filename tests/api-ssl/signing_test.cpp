@@ -124,6 +124,14 @@ TEST_P(KeyFiles, SignDigests) {
         -24);
 }
 
+TEST(KeyFile, SignsNothingWithoutData) {
+    const Session session = open(get().pkcs12("rsa"));
+    platform::Bytes value(cordelapi_room::rawSignature);
+    uint32_t length = 0;
+    for (const auto sign : {SignDataRawSSL, SignHashRawSSL})
+        EXPECT_EQ(sign(nullptr, 32, value.data(), &length, nullptr, session.get(), 1, 0), -24);
+}
+
 TEST(KeyFile, IsRefusedWithItsReason) {
     const std::string path = get().pkcs12("rsa"), input = get().file("letter"),
                       output = get().file("refused.p7s");

@@ -57,6 +57,27 @@ TEST_F(Pace, PinAndSignatureAreProtected) {
     EXPECT_NE(object.SignData(platform::HashAlg::sha256, digest, false, signature), SC_OK);
 }
 
+TEST_F(Pace, PinsAreNeverChangedInTheClear) {
+    struct ChangingCard : PaceCard {
+        std::optional<Bytes> handle(const Command& command) override {
+            if (command.cla == 0x0C || command.ins != 0x24) return PaceCard::handle(command);
+            changes.push_back(m_folder + " " + std::string(platform::textOf(command.data)));
+            return status(0x9000);
+        }
+        std::vector<std::string> changes;
+    };
+    const auto card = std::make_shared<ChangingCard>();
+    reader->card = card;
+    CSCM_Interface object = open();
+    card->forget();
+    EXPECT_FALSE(object.ChangePIN(PaceCard::pin, "123456"));
+    EXPECT_TRUE(card->commands().empty());
+    ASSERT_TRUE(object.InitPACE(PaceCard::can));
+    EXPECT_TRUE(object.ChangePIN(PaceCard::pin, "123456"));
+    EXPECT_EQ(card->changes, std::vector<std::string>{"3F000101 987654123456"});
+    for (const std::string& command : card->commands()) EXPECT_FALSE(command.starts_with("0024"));
+}
+
 TEST_F(Pace, ReadersMayDoIt) {
     constexpr uint32_t execute = 0x42330020;
     std::string asked, result = "00000000 0000";

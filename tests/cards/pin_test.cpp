@@ -110,6 +110,8 @@ TEST(PinCommands, AnswersHaveTheirMeaning) {
         EXPECT_EQ(meaning(CardType::StarCos32), row.starCos32);
         EXPECT_EQ(meaning(CardType::StarCos34), row.starCos34);
     }
+    for (const CardType type : {CardType::StarCos30, CardType::SecCos5})
+        EXPECT_EQ(changeResult(CSC_Profile_Base(type, nullptr), 0x6300), SC_CMD_FAILED);
 }
 
 // The card of the laboratory, and an application that answers for people.

@@ -123,6 +123,13 @@ INSTANTIATE_TEST_SUITE_P(
                          10,
                          {"SigG Cert 0081 1024", "SigG CA Cert FFFF 1024", "Auth Cert 0081 1024",
                           "Cipher Cert 0081 1024"}},
+                    Case{"TCOS 2.0 DATEV",
+                         "3BBA96008131865D00640577020331809000AA",
+                         CardType::TCOS20,
+                         {"3F00DF01C000", "3F003000C500"},
+                         {},
+                         7,
+                         {"SigG Cert 8181 1024", "Auth Cert 0182 1024"}},
                     Case{"TCOS 2.0 QuoVadis",
                          "3BBA96008131865D00640577020331809000AA",
                          CardType::TCOS20,
@@ -253,6 +260,16 @@ INSTANTIATE_TEST_SUITE_P(
              },
              29,
              {"Qualified Cert 8102 2048 once", "DS CA Cert FFFF 2048"}},
+        Case{"CardOS 4.3b QSign",
+             "3BF2180002C10A31FE58C80874",
+             CardType::CardOS43b,
+             {"3F001003C008"},
+             [](VirtualCard& card) {
+                 card.files["3F0050155031"] = {0};
+                 card.files["3F0050155032"] = tokenInfo("TC QSign", "Siemens");
+             },
+             27,
+             {"Qualified Cert 8101 2048 once"}},
         Case{"CardOS 4.4, old layout",
              "3BD21802C10A31FE58C80D51",
              CardType::CardOS44,
@@ -356,6 +373,7 @@ TEST_F(Recognition, ReadsTheDirectoriesOfCardsThatHaveSome) {
     ASSERT_EQ(found->entries.size(), 2u);
     const FCardKeyEntry& entry = found->entries[0];
     EXPECT_EQ(describe(entry), "Signer 8303 2048 once");
+    EXPECT_EQ(describe(found->entries[1]), "Authority FFFF 1024");  // no PIN is tried for it
     EXPECT_EQ(entry.keyPath, "3F001FFF0101");
     EXPECT_EQ(entry.pinName, "Signature");
     EXPECT_TRUE(found->FindPinObject(entry.pinPath, entry.pinRef));

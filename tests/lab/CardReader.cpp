@@ -130,6 +130,7 @@ void CardReader::speak(std::stop_token stop, VirtualCard& card, int reader) cons
                 continue;
             }
             const Bytes answer = length == 1 ? card.atr : card.answer(platform::bytesOf(message));
+            if (stop.stop_requested()) return;  // pulled out before it could answer
             std::string frame{static_cast<char>(answer.size() >> 8), static_cast<char>(answer.size())};
             stream.writeAll(frame.append(answer.begin(), answer.end()), 5s);
         }

@@ -66,6 +66,27 @@ TEST_F(CardRoad, DocumentsWaitForTheCard) {
     EXPECT_THAT(server.output(), Not(HasSubstr(SignatureCard::pin)));
 }
 
+TEST_F(CardRoad, ACardMayBePulledOutWhileItLooksAtThePin) {
+    struct SlowCard : SignatureCard {
+        std::optional<lab::Bytes> handle(const Command& command) override {
+            if (command.ins == 0x20 && ++pins == 2) std::this_thread::sleep_for(1s);
+            return SignatureCard::handle(command);
+        }
+        std::atomic<int> pins = 0;
+    };
+    const auto card = std::make_shared<SlowCard>();
+    reader->insert(card);
+    Server server(cardWithPin(SignatureCard::pin));
+    for (const char* name : {"1.pdf", "2.pdf"}) server.drop(name, lab::onePagePdf(name));
+    server.start();
+    for (int i = 0; i < 600 && card->pins < 2; ++i) std::this_thread::sleep_for(50ms);
+    reader->remove();
+    reader->insert(card);
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_THAT(server.output(), Not(HasSubstr("The PIN was wrong")));
+    EXPECT_EQ(server.files("out").size(), 2u);
+}
+
 TEST_F(CardRoad, AWrongPinIsTriedOnce) {
     reader->insert(card);
     Server server(cardWithPin("000000"));
