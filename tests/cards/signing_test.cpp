@@ -219,6 +219,8 @@ TEST(CardSigning, AnEnvironmentIsSetAgainOnlyWhenItMustBe) {
     EXPECT_EQ(commandsFor(sha512), both);
     EXPECT_EQ(commandsFor(sha512, &other), both);
     EXPECT_EQ(commandsFor(sha512), both);
+    patient.card->startAnew();  // another program may have set one
+    EXPECT_EQ(commandsFor(sha512), both);
     patient.virtualCard->answers[""] = "6985";
     EXPECT_EQ(commandsFor(sha512), one);
     patient.virtualCard->answers[""] = "AA9000";
