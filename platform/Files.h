@@ -82,7 +82,8 @@ private:
 
 // While one lives, what its thread writes and moves is whole under its name at once, but safe from a power
 // failure only after sync(): one call for many files, where each of them would cost several. Sources are
-// deleted after that.
+// deleted after that. The system tells a failure once, and it may concern each file since the last success:
+// so all later calls fail, too, until settle().
 class SyncTogether {
 public:
     SyncTogether();
@@ -94,10 +95,13 @@ public:
     // For the functions below: on the thread's own object, if it has one.
     static bool takesOver(const Path& folder);
     static bool syncNow();
+    // For whoever then decides about all files that were written: after a failure what follows counts anew.
+    static bool settle();
 
 private:
     std::map<dev_t, int> fileSystems_;  // an open folder on each
     std::set<std::string> folders_;     // on one of these
+    int error_ = 0;                     // of the first failure
     SyncTogether* outer_;
 };
 

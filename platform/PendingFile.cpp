@@ -46,14 +46,18 @@ bool SyncTogether::syncNow() {
     return !syncTogether || syncTogether->sync();
 }
 
+bool SyncTogether::settle() {
+    if (syncNow()) return true;
+    return fail(std::exchange(syncTogether->error_, 0));
+}
+
 bool SyncTogether::sync() {
-    int error = 0;
     folders_.clear();
     for (const auto& [device, folder] : std::exchange(fileSystems_, {})) {
-        if (::syncfs(folder) != 0) error = errno;
+        if (::syncfs(folder) != 0 && !error_) error_ = errno;
         ::close(folder);
     }
-    return error ? fail(error) : true;
+    return error_ ? fail(error_) : true;
 }
 
 bool syncFolder(const Path& folder) {

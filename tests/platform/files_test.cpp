@@ -8,6 +8,8 @@
 
 #include <fstream>
 
+#include "tests/lab/FailingSync.h"
+
 using namespace platform;
 
 namespace {
@@ -119,6 +121,18 @@ TEST_F(FilesTest, MovesAcrossFileSystems) {
     EXPECT_EQ(textOf(*readFile(other / "a")), "text");
     EXPECT_TRUE(together.sync());
     std::filesystem::remove_all(other);
+}
+
+TEST_F(FilesTest, FailedSyncCountsForAllThatWasWritten) {
+    SyncTogether together;
+    ASSERT_TRUE(writeFile(root / "a", bytesOf("text")));
+    lab::failingSyncs = 1;
+    EXPECT_FALSE(SyncTogether::syncNow());  // for another file
+    ASSERT_TRUE(writeFile(root / "b", bytesOf("text")));
+    EXPECT_FALSE(together.sync());
+    EXPECT_FALSE(SyncTogether::settle());
+    EXPECT_EQ(errno, EIO);
+    EXPECT_TRUE(SyncTogether::settle());
 }
 
 // Whatever moment the process dies in, each file is whole: old or new.

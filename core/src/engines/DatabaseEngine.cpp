@@ -73,7 +73,7 @@ void DatabaseEngine::FinishDocuments() {
         document->result.message = CMsg::Text(msg::CopyNotPlaced);
     };
     // A signed copy replaces its source, so it must be whole on the disk before.
-    const bool whole = platform::SyncTogether::syncNow();
+    const bool whole = platform::SyncTogether::settle();
     std::vector<Document*> placed;
     for (Document& document : m_finished) {
         if (!document.staged) continue;
@@ -83,7 +83,7 @@ void DatabaseEngine::FinishDocuments() {
             fail(&document);
         document.staged.Drop();
     }
-    if (!platform::SyncTogether::syncNow()) std::ranges::for_each(placed, fail);
+    if (!platform::SyncTogether::settle()) std::ranges::for_each(placed, fail);
     bool away = false;  // each attempt to reach it may take minutes
     std::erase_if(m_finished, [&away](Document& document) {
         if (away) return false;

@@ -29,7 +29,7 @@ bool FilestoreEngine::IsReplaced(const platform::SourceFile& source, const Path&
 // A source leaves the input folder only when its signed copy is safe from a power failure. For many documents
 // at once that costs hardly more than for one.
 void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
-    const bool safe = platform::SyncTogether::syncNow();
+    const bool safe = platform::SyncTogether::settle();
     if (!safe)
         logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
     for (const FilestoreBatch::Document& document : std::exchange(batch.unfiled, {})) {
