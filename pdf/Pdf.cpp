@@ -11,7 +11,7 @@ CPdfObj* CPdf::get_pdf_obj_from_map(int objNum) const {
 
 CPdfObj* CPdf::GetReferencedObj(std::string_view reference) const {
     const auto id = numbers::reference(reference);
-    return id ? get_pdf_obj_from_map(id->objNum) : nullptr;
+    return id && id->genNumber == 0 ? get_pdf_obj_from_map(id->objNum) : nullptr;
 }
 
 CPdfObj* CPdf::GetEntryObj(const CPdfObj* obj, std::string_view key) const {

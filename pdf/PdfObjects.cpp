@@ -118,9 +118,15 @@ bool CPdf::RetrieveObjects() {
         }
         const size_t begin = obj->GetFromPos();
         if (begin == 0) continue;
-        if (!numbers::objectHeader(near(text, begin))) {
+        const auto header = numbers::objectHeader(near(text, begin));
+        if (!header) {
             logger.debug("no object header at ", begin, " for object ", objNum);
             continue;
+        }
+        // Viewers then rebuild the table and show the document, but not what we would make of it.
+        if (*header != numbers::Reference{objNum, 0}) {
+            logger.warn("at ", begin, " lies object ", header->objNum, " instead of ", objNum);
+            return false;
         }
         const size_t endobj = FindObjectEnd(begin);
         if (endobj == npos) {
@@ -143,8 +149,9 @@ bool CPdf::RetrieveObjects() {
     }
     for (const int objNum : streams) {
         const CPdfObj* stream = get_pdf_obj_from_map(objNum);
-        if (!stream || stream->GetIsCompressed() || stream->get_dictionary_type() != "/ObjStm") continue;
-        if (!UnpackObjectStream(*stream)) {
+        if (!stream || stream->GetIsCompressed()) continue;
+        if (!stream->GetBody().starts_with("<<") || stream->get_dictionary_type() != "/ObjStm" ||
+            !UnpackObjectStream(*stream)) {
             logger.warn("object stream ", objNum, " cannot be unpacked");
             return false;
         }
@@ -173,7 +180,7 @@ bool CPdf::UnpackObjectStream(const CPdfObj& stream) {
     while (items.size() < count) {
         const auto objNum = numbers::take(header);
         const auto offset = numbers::take(header);
-        if (!objNum || !offset || *offset < 0) break;
+        if (!objNum || !offset || *offset < 0) return false;
         items.push_back({*objNum, first + *offset});
     }
 

@@ -223,18 +223,19 @@ int CPdf::ReadSections(size_t lastSection) {
         // The free entries of a table may hide objects that its cross-reference stream lists, for readers
         // that know only tables. So they come after the stream.
         std::vector<XRefItem> freeItems;
-        const bool readable = ExtractTrailer(trailer, freeItems);
+        bool isReadable = ExtractTrailer(trailer, freeItems);
         if (trailer.GetXRefStm() > 0 && seen.insert(trailer.GetXRefStm()).second) {
             CPdfTrailer hidden;
             RetrievePdfTrailer(hidden, trailer.GetXRefStm());
             std::vector<XRefItem> none;
-            ExtractTrailer(hidden, none);
+            isReadable = ExtractTrailer(hidden, none) && isReadable;
             size = std::max(size, hidden.GetSize());
         }
         for (const auto& item : freeItems) SetPdfObjArrayData(item);
-        return readable;
+        return isReadable;
     };
-    if (!read(m_lastTrailer)) return damaged("the last cross-reference stream can't be read");
+    constexpr const char* unreadable = "a cross-reference stream can't be read";
+    if (!read(m_lastTrailer)) return damaged(unreadable);
     // Sections end at their own "startxref". Thousands of them that all reach to the end of the file would
     // take hours.
     size_t room = 10 * m_content.size();
@@ -243,7 +244,7 @@ int CPdf::ReadSections(size_t lastSection) {
         RetrievePdfTrailer(trailer, prev);
         if (trailer.GetContentLen() > room) return damaged("too many or too long cross-reference sections");
         room -= trailer.GetContentLen();
-        read(trailer);
+        if (!read(trailer)) return damaged(unreadable);
         size = std::max(size, trailer.GetSize());
         prev = trailer.GetPrev();
     }

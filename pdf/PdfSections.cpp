@@ -110,7 +110,8 @@ bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
         return value;
     };
     for (const auto& range : ranges) {
-        for (int i = 0; i < range.count && rows.size() >= rowLength; ++i) {
+        for (int i = 0; i < range.count; ++i) {
+            if (rows.size() < rowLength) return false;
             XRefItem item{.objNum = int64_t{range.first} + i};
             const int64_t type = takeField(widths[0], 1);
             const int64_t second = takeField(widths[1], 0);
@@ -123,7 +124,7 @@ bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
                 item.offset = second;
                 item.genNumber = third;
             } else {
-                continue;
+                return false;
             }
             SetPdfObjArrayData(item);
         }

@@ -108,6 +108,31 @@ TEST(PdfReader, RefusesWhatItCannotRead) {
     EXPECT_EQ(CPdf().Open(folder.file("locked.pdf")), -1021);
 }
 
+// Viewers rebuild such a table and show the document. An update that stands on it would come out empty there.
+TEST(PdfReader, RefusesTablesThatLeadToOtherObjects) {
+    const Folder folder;
+    const std::string plain = onePage(), file = folder.write("plain.pdf", plain);
+    qpdf({"--object-streams=generate", file, folder.file("packed.pdf")});
+    const std::string packed = samples::read(folder.file("packed.pdf"));
+    const struct {
+        const std::string& file;
+        std::string from, to;
+    } faults[] = {
+        {plain, "4 0 obj", "3 0 obj"},
+        {packed, "/W [ 1 2 1 ]", "/W [ 2 2 1 ]"},
+        {packed, "/W [ 1 2 1 ]", "/W [ 2 1 1 ]"},
+        {packed, "/ObjStm", "/ObjStn"},
+        {packed, "/N 4", "/N 9"},
+    };
+    for (const auto& fault : faults) {
+        SCOPED_TRACE(fault.to);
+        std::string damaged = fault.file;
+        ASSERT_NE(damaged.find(fault.from), damaged.npos);
+        EXPECT_EQ(openBytes(damaged), 0);
+        EXPECT_EQ(openBytes(damaged.replace(damaged.find(fault.from), fault.from.size(), fault.to)), -1018);
+    }
+}
+
 TEST(PdfReader, FindsTheTableInSpiteOfASmallFault) {
     const std::string file = onePage();
     const size_t number = file.rfind("startxref") + 10;
