@@ -1,8 +1,10 @@
 #pragma once
 // The system's event log (syslog).
 
+#include <cstdint>
 #include <string>
-#include <vector>
+
+#include "platform/Descriptor.h"
 
 namespace platform {
 
@@ -10,15 +12,16 @@ enum class EventType { error = 1, warning = 2, information = 4 };
 
 class EventLog {
 public:
-    explicit EventLog(std::string source);
-    ~EventLog();
-    EventLog(const EventLog&) = delete;
-    EventLog& operator=(const EventLog&) = delete;
+    explicit EventLog(std::string source, std::string socket = "/dev/log");
 
-    void report(EventType type, int category, int id, const std::vector<std::string>& texts = {});
+    // False when nobody takes it within a second; syslog() would wait for ever.
+    bool report(EventType type, int category, int id, int64_t time);
 
 private:
-    std::string source_;  // syslog keeps the pointer
+    bool connect();
+
+    const std::string source_, address_;
+    Descriptor socket_;
 };
 
 }

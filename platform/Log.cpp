@@ -4,6 +4,7 @@
 #include <log4cxx/logger.h>
 #include <log4cxx/propertyconfigurator.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <iostream>
 
@@ -33,6 +34,12 @@ log4cxx::LevelPtr levelOf(LogLevel level) {
 
 }
 
+std::string oneLine(std::string text) {
+    std::ranges::replace_if(
+        text, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    return text;
+}
+
 // The backend is never released: loggers are used until the last static object is gone.
 void* Logger::backend() const {
     void* backend = backend_.load(std::memory_order_acquire);
@@ -51,13 +58,14 @@ bool Logger::enabled(LogLevel level) const {
     return (*static_cast<log4cxx::LoggerPtr*>(backend()))->isEnabledFor(levelOf(level));
 }
 
-void Logger::write(LogLevel level, std::string_view line) const {
+void Logger::write(LogLevel level, std::string line) const {
+    line = oneLine(std::move(line));
     if (!configured) {
-        std::cerr << name_ << ": " + std::string(line) + "\n";
+        std::cerr << name_ << ": " + line + "\n";
         return;
     }
     (*static_cast<log4cxx::LoggerPtr*>(backend()))
-        ->forcedLog(levelOf(level), std::string(line), log4cxx::spi::LocationInfo::getLocationUnavailable());
+        ->forcedLog(levelOf(level), line, log4cxx::spi::LocationInfo::getLocationUnavailable());
 }
 
 void configureLogging(const std::string& propertiesFile) {

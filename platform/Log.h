@@ -15,12 +15,15 @@ namespace platform {
 
 enum class LogLevel { trace, debug, info, warn, error, fatal };
 
+// Without its line breaks: names and answers of others must not look like lines of their own in a log.
+std::string oneLine(std::string text);
+
 class Logger {
 public:
     constexpr explicit Logger(const char* name) : name_(name) {}
 
     bool enabled(LogLevel level) const;
-    void write(LogLevel level, std::string_view line) const;
+    void write(LogLevel level, std::string line) const;
 
     template <class... Parts>
     void trace(const Parts&... parts) const {
@@ -53,7 +56,7 @@ public:
             if (!enabled(level)) return;
             std::ostringstream line;
             (line << ... << parts);
-            write(level, line.view());
+            write(level, line.str());
         } catch (...) {  // no work fails because its log line can't be written
         }
     }

@@ -5,6 +5,7 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/logging/EventWords.h"
+#include "platform/Log.h"
 
 ConsoleLogger::ConsoleLogger() : m_journal(std::getenv("JOURNAL_STREAM") != nullptr) {}
 
@@ -16,5 +17,5 @@ void ConsoleLogger::LogEvent(event::Severity severity, event::Module module, con
     line += std::string(event::SeverityWord(severity)) + " [" + utf8(event::ModuleWord(module)) + "] ";
     line += utf8(message);
     if (!file.empty()) line += " (" + utf8(file) + ")";
-    std::cout << event::OneLine(line) + "\n" << std::flush;
+    std::cout << platform::oneLine(line) + "\n" << std::flush;
 }

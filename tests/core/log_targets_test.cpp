@@ -85,6 +85,15 @@ TEST_F(LogTargets, EventsReachPostgresEvenWhenItWasAway) {
     target->LogEvent(event::Success, event::BaseApplication, "", "zuletzt");
     target.reset();  // writes what is queued
     EXPECT_EQ(postgres.sql("SELECT count(*) FROM events WHERE msg = 'zuletzt'"), "1\n");
+
+    target = Open(CConfiguration::DATABASE);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    postgres.freeze();
+    for (int i = 0; i < 3; ++i) target->LogEvent(event::Success, event::BaseApplication, "", "unheard");
+    const auto end = Clock::now();
+    target.reset();
+    EXPECT_LT(Clock::now() - end, std::chrono::seconds(13));
+    postgres.thaw();
 }
 
 TEST_F(LogTargets, EventsReachSqlite) {
@@ -111,19 +120,21 @@ TEST_F(LogTargets, ErrorsArriveAsOneMailEach) {
     ASSERT_THAT(mails, SizeIs(2));
     EXPECT_THAT(mails[0], HasSubstr("from@example.org>to@example.org\nTo: \"\" <to@example.org>\r\n"));
     EXPECT_THAT(mails[0], HasSubstr("\r\nSubject:QM: broken . QUIT RCPT TO:<x@y.z>\r\n\r\nEvent: "));
-    EXPECT_THAT(mails[0],
-                HasSubstr("[ERROR] [Signatur]\r\nFile: /in/a.pdf\r\nMessage: broken\r\n.\r\nQUIT\r\n"));
+    EXPECT_THAT(
+        mails[0],
+        HasSubstr("[ERROR] [Signatur]\r\nFile: /in/a.pdf\r\nMessage: broken . QUIT RCPT TO:<x@y.z>\r\n"));
 }
 
 TEST_F(LogTargets, SilentMailServerDelaysNobody) {
     platform::TcpListener silent;
     ASSERT_EQ(silent.listen(0), platform::NetError::none);
     UseMailServer(silent.port());
-    const auto target = Open(CConfiguration::EMAIL);
+    auto target = Open(CConfiguration::EMAIL);
     const auto start = Clock::now();
     for (int i = 0; i < 1000; ++i) target->LogEvent(event::Error, event::Signature, "", "error");
     EXPECT_LT(Clock::now() - start, std::chrono::seconds(1));
-    silent.close();  // the connection ends, and with it the wait
+    target.reset();
+    EXPECT_LT(Clock::now() - start, std::chrono::seconds(13));
 }
 
 // What a mail server may say, in pieces as they arrive, and what the client has said until it gives up.

@@ -1,10 +1,15 @@
 // Settings, time, sockets, workers and library loading.
 #include <gtest/gtest.h>
 
+#include <sys/socket.h>
+#include <sys/un.h>
+
 #include <fstream>
 
+#include "platform/EventLog.h"
 #include "platform/Files.h"
 #include "platform/Library.h"
+#include "platform/Log.h"
 #include "platform/Net.h"
 #include "platform/Settings.h"
 #include "platform/Time.h"
@@ -60,6 +65,34 @@ TEST(Net, TalksAndTellsErrorsApart) {
     int port = listener.port();
     listener.close();
     EXPECT_EQ(client.connect("127.0.0.1", port, 1s), NetError::io);
+}
+
+// Names of documents reach the log: one with a line break must not forge an entry.
+TEST(Log, OneLineForEachEntry) {
+    testing::internal::CaptureStderr();
+    Logger("test").error("a.pdf\n<2>forged\r\n", 1);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "test: a.pdf <2>forged  1\n");
+}
+
+TEST(EventLog, TellsWhenNobodyReads) {
+    const Path address = testing::TempDir() + "log-" + std::to_string(::getpid());
+    EventLog log("Server", address);
+    EXPECT_FALSE(log.report(EventType::error, 14, 1, 1767225600));
+    const Descriptor daemon(::socket(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK, 0));
+    sockaddr_un name{AF_UNIX, ""};
+    address.native().copy(name.sun_path, sizeof name.sun_path - 1);
+    ASSERT_EQ(::bind(daemon, reinterpret_cast<sockaddr*>(&name), sizeof name), 0);
+
+    int taken = 0;
+    while (log.report(EventType::error, 14, 1, 1767225600) && taken < 100'000) ++taken;
+    char line[100] = "";
+    int read = 0;
+    while (::recv(daemon, line, sizeof line - 1, 0) > 0) ++read;
+    EXPECT_EQ(read, taken);
+    EXPECT_EQ(std::string(line),
+              "<27>Jan  1 01:00:00 Server[" + std::to_string(::getpid()) + "]: event 1, category 14");
+    EXPECT_TRUE(log.report(EventType::error, 14, 1, 1767225600));
+    std::filesystem::remove(address);
 }
 
 namespace {

@@ -15,6 +15,7 @@ constexpr std::chrono::seconds pauseBetweenAttempts{2};
 CDatabaseLogger::CDatabaseLogger() = default;
 
 CDatabaseLogger::~CDatabaseLogger() {
+    if (m_database) m_database->EndWithin(farewell);
     Close();
 }
 

@@ -30,8 +30,8 @@ bool CEmailLogger::Write(const Entry& entry) {
     const wxString severity =
         entry.severity == event::Info ? "INFORMATION" : event::SeverityWord(entry.severity);
     const wxString text = "Event: " + event::LocalTime("%d.%m.%Y %H:%M:%S", entry.time) + " [" + severity +
-                          "] [" + event::ModuleWord(entry.module) + "]\nFile: " + entry.file +
-                          "\nMessage: " + entry.message + "\n";
+                          "] [" + event::ModuleWord(entry.module) + "]\nFile: " + event::OneLine(entry.file) +
+                          "\nMessage: " + event::OneLine(entry.message) + "\n";
     const auto config = m_core->GetConfig();
     const CEmailAccountDescriptor& account = *config->GetEmailAccount();
     EMailMessage mail;

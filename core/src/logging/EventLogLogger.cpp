@@ -1,11 +1,24 @@
 #include "core/src/logging/EventLogLogger.h"
 
-void EventLogLogger::LogEvent(event::Severity severity, event::Module module, const wxString&,
-                              const wxString&) {
+#include "platform/Log.h"
+
+namespace {
+const platform::Logger logger("Quillmark.EventLogLogger");
+constexpr std::chrono::seconds pauseBetweenAttempts{1};
+}
+
+bool EventLogLogger::Write(const Entry& entry) {
     using platform::EventType;
     // Monitors rely on this order: information is a warning, and a warning is none.
-    const EventType type = severity == event::Info                                ? EventType::warning
-                           : severity == event::Error || severity == event::Fatal ? EventType::error
-                                                                                  : EventType::information;
-    if (m_log) m_log->report(type, module, 1);
+    const EventType type = entry.severity == event::Info ? EventType::warning
+                           : entry.severity == event::Error || entry.severity == event::Fatal
+                               ? EventType::error
+                               : EventType::information;
+    while (!m_log.report(type, entry.module, 1, entry.time)) {
+        if (!m_isAway) logger.error("the system's log takes no events; they wait for it");
+        m_isAway = true;
+        if (!Wait(pauseBetweenAttempts)) return false;
+    }
+    m_isAway = false;
+    return true;
 }

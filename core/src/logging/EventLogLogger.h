@@ -1,18 +1,19 @@
 #pragma once
 
-#include <optional>
-
-#include "core/src/logging/ILogTarget.h"
+#include "core/src/logging/QueuedLogTarget.h"
 #include "platform/EventLog.h"
 
 // Reports to the system's event log that there was an event, with its severity and module; its text stays
 // here.
-class EventLogLogger : public ILogTarget {
+class EventLogLogger : public QueuedLogTarget {
 public:
-    void Initialize(QuillmarkCore*) override { m_log.emplace("Quillmark"); }
-    void LogEvent(event::Severity severity, event::Module module, const wxString& file,
-                  const wxString& message) override;
+    ~EventLogLogger() override { Close(); }
+
+    void Initialize(QuillmarkCore*) override { Open(); }
 
 private:
-    std::optional<platform::EventLog> m_log;
+    bool Write(const Entry& entry) override;
+
+    platform::EventLog m_log{"Quillmark"};
+    bool m_isAway = false;
 };

@@ -1,7 +1,5 @@
 #include "core/src/logging/EventWords.h"
 
-#include <algorithm>
-
 #include "core/src/core/Msg.h"
 
 namespace event {
@@ -62,9 +60,8 @@ std::string LocalTime(const char* format, int64_t time) {
     return {buffer, std::strftime(buffer, sizeof buffer, format, &fields)};
 }
 
-std::string OneLine(std::string text) {
-    std::ranges::replace_if(
-        text, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+wxString OneLine(wxString text) {
+    for (const char* lineEnd : {"\r\n", "\r", "\n"}) text.Replace(lineEnd, " ");
     return text;
 }
 

@@ -16,7 +16,7 @@ wxString ModuleWord(Module module);  // in the current message language
 // The local time in strftime's form.
 std::string LocalTime(const char* format, int64_t time = platform::now().time);
 
-// UTF-8 text of an event without its line breaks: a document's name must not look like an event of its own.
-std::string OneLine(std::string text);
+// A document's name or message must not look like a line of its own.
+wxString OneLine(wxString text);
 
 }

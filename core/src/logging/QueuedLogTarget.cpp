@@ -1,5 +1,8 @@
 #include "core/src/logging/QueuedLogTarget.h"
 
+#include <utility>
+
+#include "platform/Http.h"
 #include "platform/Log.h"
 #include "platform/Time.h"
 
@@ -27,6 +30,7 @@ void QueuedLogTarget::Open() {
 
 void QueuedLogTarget::Close() {
     if (!m_thread.joinable()) return;
+    m_end = Clock::now() + farewell;
     m_thread.request_stop();
     m_thread.join();
 }
@@ -39,20 +43,20 @@ bool QueuedLogTarget::Wait(std::chrono::milliseconds duration) {
 }
 
 void QueuedLogTarget::Run(std::stop_token closing) {
-    using Clock = std::chrono::steady_clock;
-    Clock::time_point end = Clock::time_point::max();
+    const platform::EndRequestsWhen late([this] { return Clock::now() > m_end.load(); });
     for (;;) {
         std::unique_lock lock(m_mutex);
         m_changed.wait(lock, closing, [this] { return !m_entries.empty(); });
         if (m_entries.empty()) return;
         const Entry entry = std::move(m_entries.front());
         m_entries.pop_front();
+        if (m_entries.empty() && m_lost > 0)
+            logger.error(std::exchange(m_lost, 0), " events were lost for a log target, which works again");
         lock.unlock();
 
         const bool written = Write(entry);
         if (!closing.stop_requested()) continue;
-        if (end == Clock::time_point::max()) end = Clock::now() + farewell;
-        if (written && Clock::now() < end) continue;
+        if (written && Clock::now() < m_end.load()) continue;
         lock.lock();
         if (!m_entries.empty()) logger.error(m_entries.size(), " events are lost for a log target");
         return;

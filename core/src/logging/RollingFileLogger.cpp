@@ -149,8 +149,8 @@ void CRollingFileLogger::WriteEntry(event::Severity severity, event::Module modu
     m_file.clear();  // a full disk may have room again
     m_file << DayAndTime() << " [" << event::SeverityWord(severity) << "] ["
            << text::utf8(event::ModuleWord(module)) << "]\n";
-    if (!file.empty()) m_file << "File: " << event::OneLine(file) << "\n";
-    m_file << "Message: " << event::OneLine(message) << "\n\n" << std::flush;
+    if (!file.empty()) m_file << "File: " << platform::oneLine(file) << "\n";
+    m_file << "Message: " << platform::oneLine(message) << "\n\n" << std::flush;
     if (m_file.good() == m_complete) return;
     m_complete = !m_complete;
     if (!m_complete) logger.error("events are missing from the log file: the disk may be full");

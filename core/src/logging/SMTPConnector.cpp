@@ -38,7 +38,7 @@ bool IsLoginSupportedByServer(const std::string& response) {
 
 // For headers and commands, where a line break would begin the next one.
 std::string Line(const wxString& text) {
-    return event::OneLine(cordelapi::text::utf8(text));
+    return platform::oneLine(cordelapi::text::utf8(text));
 }
 
 // Lines end with CR LF and are no longer than servers take, and none can be taken for the end of the mail.

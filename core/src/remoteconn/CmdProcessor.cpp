@@ -58,12 +58,6 @@ const char* StatusName(int status) {
     }
 }
 
-// A document's name or message must not look like a line of its own.
-wxString OneLine(wxString text) {
-    for (const char* lineEnd : {"\r\n", "\r", "\n"}) text.Replace(lineEnd, " ");
-    return text;
-}
-
 }
 
 struct CmdProcessor::Command {
@@ -255,8 +249,8 @@ CmdProcessor::Reply CmdProcessor::HandleEventLog(const wxString& line) {
     wxString lines;
     for (const EventEntry& entry : events)
         lines += wxString::Format("%d|%d|%d|%s|%s|%s\r\n", entry.id, int(entry.severity), int(entry.module),
-                                  event::LocalTime("%Y.%m.%d %H:%M:%S", entry.time), OneLine(entry.file),
-                                  OneLine(entry.message));
+                                  event::LocalTime("%Y.%m.%d %H:%M:%S", entry.time),
+                                  event::OneLine(entry.file), event::OneLine(entry.message));
     return {Success, wxString::Format("%d LOG ENTRIES\r\n", int(events.size())) + lines + "EVENT-LOG-END"};
 }
 
