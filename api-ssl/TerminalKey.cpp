@@ -19,8 +19,7 @@ bool SC_CheckTCOSIFDPubkey(int reader) {
         const platform::Bytes own = platform::terminalModulus();
         const auto profile = CReader().GetSCProfile(reader);
         if (own.empty() || !profile) return 0;
-        const std::lock_guard lock(profile->mutex);
-        const CordelCryptoSSL::CardTurn turn(profile->card().link());
+        const CordelCryptoSSL::CardUse use(*profile);
         if (!profile->card().SelectPath("3F004500", CordelCryptoSSL::CSC_Profile_Base::force)) return 0;
         const auto record = profile->card().ReadRecord(5);
         return int{record && record->size() >= own.size() &&

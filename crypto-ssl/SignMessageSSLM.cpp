@@ -50,15 +50,16 @@ unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string&
     const auto profile = CReader().ShareSCProfile(reader);
     if (!profile) return fail(noCard);
     auto card = std::make_unique<CSCM_Interface>(profile, slot);
-    const std::lock_guard lock(profile->mutex);
-    const CardTurn turn(profile->card().link());
-    // A card that is pulled out meanwhile has refused nothing.
-    const auto refused = [&](int why) { return fail(profile->card().isSilent() ? noCard : why); };
+    int refusal = noPIN;
     // The profile may have been in use, and what was agreed and selected then may no longer hold.
-    profile->card().channel.reset();
-    if (!card->IsPACECard()) profile->card().startAnew();
-    if (!card->InitPACE(accessNumber)) return refused(noPACE);
-    if (!card->VerifyPIN(pin)) return refused(noPIN);
+    const auto prepare = [&] {
+        profile->card().channel.reset();
+        if (!card->IsPACECard()) profile->card().startAnew();
+        refusal = card->InitPACE(accessNumber) ? noPIN : noPACE;
+        return refusal == noPIN;
+    };
+    // A card that is pulled out meanwhile has refused nothing.
+    if (!card->VerifyPIN(pin, prepare)) return fail(card->wasGone() ? noCard : refusal);
     error = 0;
     auto certificate = profile->readCert(slot).value_or(CCertInfoSC()).data;
     return keep(std::make_shared<CardKey>(std::move(card), std::move(certificate)));

@@ -61,6 +61,12 @@ bool handle(Params& params) {
     return false;
 }
 
+// What only tells something waits for nobody: the reader takes a PIN meanwhile, and the main thread may wait
+// for the card.
+bool wantsAnswer(const Params& params) {
+    return params.action == Params::error || !params.isPinPad;
+}
+
 bool isRunning() {
     return wxTheApp && wxTheApp->IsMainLoopRunning();
 }
@@ -79,6 +85,7 @@ bool show(Params* params) {
     request->params = *params;
     std::future<bool> answer = request->answer.get_future();
     wxTheApp->CallAfter([request] { request->answer.set_value(handle(request->params)); });
+    if (!wantsAnswer(*params)) return true;
     while (answer.wait_for(std::chrono::milliseconds(200)) != std::future_status::ready)
         if (!isRunning()) return false;
     params->pin = request->params.pin;

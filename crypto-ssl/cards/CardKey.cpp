@@ -12,11 +12,13 @@ using platform::Pad;
 
 const platform::Logger logger("CordelCryptoSSL.CSignMessage");
 
-// Another program may have selected the folder of another key meanwhile, and the card takes that one.
+// Another program may have selected the folder of another key meanwhile, and the card takes that one: then
+// there is a result, but not ours. Without one the card may just not be able to do it, and that is no reason
+// to risk the PIN.
 template <class Work>
-bool useKey(const CSCM_Interface& card, Work work) {
+bool useKey(const CSCM_Interface& card, const Bytes& result, Work work) {
     if (work()) return true;
-    if (card.NeedsPIN()) return false;
+    if (card.NeedsPIN() || (result.empty() && card.IsPINLocal())) return false;
     card.GetProfile().card().startAnew();
     return work();
 }
@@ -41,11 +43,10 @@ std::optional<Bytes> CardKey::sign(Pad pad, HashAlg hash, ByteView digest) const
         const bool knowsSha256 = profile.IsHashAlgoSupported(static_cast<int>(HashAlg::sha256));
         throw platform::KeyRefused(knowsSha256 ? onlySha256 : noDigest, "the card doesn't sign this digest");
     }
-    const std::lock_guard lock(profile.mutex);
-    const CardTurn turn(profile.card().link());
+    const CardUse use(profile);
     const bool hadPin = !m_card->NeedsPIN();
     Bytes signature;
-    const bool isSigned = useKey(*m_card, [&] {
+    const bool isSigned = useKey(*m_card, signature, [&] {
         return m_card->SignData(hash, digest, pad == Pad::pkcs1, signature) == SC_OK &&
                (m_certificate.empty() || platform::verify(m_certificate, padding(), hash, digest, signature));
     });
@@ -57,10 +58,9 @@ std::optional<Bytes> CardKey::sign(Pad pad, HashAlg hash, ByteView digest) const
 }
 
 std::optional<Bytes> CardKey::decrypt(ByteView cryptogram) const {
-    const std::lock_guard lock(m_card->GetProfile().mutex);
-    const CardTurn turn(m_card->GetProfile().card().link());
+    const CardUse use(m_card->GetProfile());
     Bytes plain;
-    if (!useKey(*m_card, [&] { return m_card->RSADecrypt(cryptogram, plain) == SC_OK; })) return {};
+    if (!useKey(*m_card, plain, [&] { return m_card->RSADecrypt(cryptogram, plain) == SC_OK; })) return {};
     return plain;
 }
 

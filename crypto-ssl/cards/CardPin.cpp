@@ -26,10 +26,10 @@ enum Prompt {
     verifyTyped = 110
 };
 
-struct Secret : std::string {
-    ~Secret() { OPENSSL_cleanse(data(), size()); }
-};
+}
 
+CardPin::Secret::~Secret() {
+    OPENSSL_cleanse(data(), size());
 }
 
 CardPin::CardPin(CSC_Profile_Base& card, std::string path, uint8_t reference, std::string name, int role)
@@ -50,17 +50,28 @@ bool CardPin::selectToChange() {
     return select();
 }
 
-CardResult CardPin::askFor(std::string& secret, int prompt, std::string* newPin) {
+bool CardPin::ask(Secret& pin) const {
+    CPIN_Interface dialog(m_card, CPIN_Interface::keyboard, m_role);
+    auto typed = dialog.AskPIN(GetModuleText(verifyTyped, m_name));
+    if (typed) pin.swap(*typed);
+    return typed.has_value();
+}
+
+CardResult CardPin::askToChange(Secret& oldPin, Secret& newPin) const {
+    return askFor(oldPin, oldTyped, &newPin);
+}
+
+CardResult CardPin::askFor(Secret& secret, int prompt, Secret* newPin) const {
     CPIN_Interface dialog(m_card, CPIN_Interface::keyboard, m_role, true);
     auto known = dialog.AskPIN(GetModuleText(prompt, m_name));
     if (!known) return SC_CMD_FAILED;
-    secret = std::move(*known);
+    secret.swap(*known);
     if (!newPin) return SC_OK;
     auto first = dialog.AskPIN(GetModuleText(newTyped, m_name));
     const auto second = first ? dialog.AskPIN(GetModuleText(repeatTyped, m_name)) : std::nullopt;
     if (!second) return SC_CMD_FAILED;
     if (*first != *second) return SC_PINS_DIFFER;
-    *newPin = std::move(*first);
+    newPin->swap(*first);
     return SC_OK;
 }
 
@@ -69,21 +80,7 @@ CardResult CardPin::Verify(std::string_view pin, bool onReader) {
     m_wasCancelled = false;
     const bool isLocal = (m_reference & local) || m_card.GetCardType() == CardType::StarCos37DGN;
     CardResult result = SC_CMD_FAILED;
-    if (!isLocal || select()) {
-        if (onReader) {
-            result = verifyOnReader();
-        } else if (!pin.empty()) {
-            result = SCVerify(m_card, m_reference, pin);
-        } else {
-            CPIN_Interface dialog(m_card, CPIN_Interface::keyboard, m_role);
-            auto typed = dialog.AskPIN(GetModuleText(verifyTyped, m_name));
-            m_wasCancelled = !typed;
-            if (typed) {
-                result = SCVerify(m_card, m_reference, *typed);
-                OPENSSL_cleanse(typed->data(), typed->size());
-            }
-        }
-    }
+    if (!isLocal || select()) result = onReader ? verifyOnReader() : SCVerify(m_card, m_reference, pin);
     return LeaveWithResult("CSC_Profile_Base::Verify", result);
 }
 
@@ -98,18 +95,9 @@ CardResult CardPin::verifyOnReader() {
 }
 
 CardResult CardPin::ChangeRef(std::string_view oldPin, std::string_view newPin, bool onReader) {
-    Secret typedOld, typedNew;
-    CardResult result = selectToChange() ? SC_OK : SC_CMD_FAILED;
-    if (result == SC_OK && onReader) {
-        result = changeOnReader();
-    } else if (result == SC_OK) {
-        if (oldPin.empty() && newPin.empty()) {
-            result = askFor(typedOld, oldTyped, &typedNew);
-            oldPin = typedOld;
-            newPin = typedNew;
-        }
-        if (result == SC_OK) result = SCChangeRef(m_card, m_reference, oldPin, newPin);
-    }
+    CardResult result = SC_CMD_FAILED;
+    if (selectToChange())
+        result = onReader ? changeOnReader() : SCChangeRef(m_card, m_reference, oldPin, newPin);
     return LeaveWithResult("CSC_Profile_Base::ChangeRef", result);
 }
 
@@ -131,12 +119,13 @@ CardResult CardPin::changeOnReader() {
 CardResult CardPin::UnblockRef(std::string_view puk, std::string_view newPin) {
     const bool keepsPin = unblocksWithoutNewPin(m_card.GetCardType());
     Secret typedPuk, typedNew;
-    CardResult result = selectToChange() ? SC_OK : SC_CMD_FAILED;
-    if (result == SC_OK && puk.empty() && (keepsPin || newPin.empty())) {
+    CardResult result = SC_OK;
+    if (puk.empty() && (keepsPin || newPin.empty())) {
         result = askFor(typedPuk, pukTyped, keepsPin ? nullptr : &typedNew);
         puk = typedPuk;
         newPin = typedNew;
     }
+    if (result == SC_OK && !selectToChange()) result = SC_CMD_FAILED;
     if (result == SC_OK)
         result = keepsPin ? SCUnblockPin2(m_card, m_reference, puk)
                           : SCUnblockPin(m_card, m_reference, puk, newPin);

@@ -5,26 +5,33 @@
 
 namespace CordelCryptoSSL {
 
-// One PIN of a card. A PIN that is not given is asked for, on the reader's keys or on the computer.
+// One PIN of a card. Who wants it typed on the computer asks for it first, before the card is in use.
 class CardPin {
 public:
+    struct Secret : std::string {
+        ~Secret();  // leaves nothing in memory
+    };
+
     // `name` is what people know it by, `role` one of CPinObj.
     CardPin(CSC_Profile_Base&, std::string path, uint8_t reference, std::string name, int role);
 
-    CardResult Verify(std::string_view pin, bool onReader);
-    CardResult ChangeRef(std::string_view oldPin, std::string_view newPin, bool onReader);
-    // Some cards keep the old PIN, and want no new one.
-    CardResult UnblockRef(std::string_view puk, std::string_view newPin);
+    bool ask(Secret& pin) const;                                   // false: cancelled
+    CardResult askToChange(Secret& oldPin, Secret& newPin) const;  // the new one twice
 
-    bool wasCancelled() const { return m_wasCancelled; }
+    // On the reader: typed on its own keys, whatever is given.
+    CardResult Verify(std::string_view pin, bool onReader);
+    bool wasCancelled() const { return m_wasCancelled; }  // there
+    CardResult ChangeRef(std::string_view oldPin, std::string_view newPin, bool onReader);
+    // Asks for what isn't given. Some cards keep the old PIN, and want no new one.
+    CardResult UnblockRef(std::string_view puk, std::string_view newPin);
 
 private:
     bool select();
     bool selectToChange();
     CardResult verifyOnReader();
     CardResult changeOnReader();
-    // Typed on the computer: what the card knows, and the new PIN, if there is one, twice.
-    CardResult askFor(std::string& secret, int prompt, std::string* newPin);
+    // What the card knows, and the new PIN, if there is one, twice.
+    CardResult askFor(Secret& secret, int prompt, Secret* newPin) const;
 
     CSC_Profile_Base& m_card;
     const std::string m_path;

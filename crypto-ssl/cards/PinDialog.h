@@ -27,7 +27,8 @@ struct FPINDialogCallBackParams {
 
 // Asks a person for a PIN, and tells what became of it. This library has no windows: either the application
 // draws them itself (ConfigSC::pinDialogCallback), or the host has registered some (ConfigSC::pinWindow).
-// Without both, and in a service, the answer is always "cancelled".
+// Without both, and in a service, the answer is always "cancelled". While the reader takes a PIN the card is
+// in use, so what shows its prompts mustn't wait for a thread that may want the card as well.
 class CPIN_Interface {
 public:
     enum Input { keyboard, pinPad };

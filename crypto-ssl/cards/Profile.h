@@ -86,4 +86,15 @@ private:
     std::unique_ptr<CPkcs15> m_pkcs15;                       // null: not asked
 };
 
+// While it lives, no other thread or program gets at the card. Nobody is asked for a PIN meanwhile: people
+// take their time, and the window that asks them may need a thread that waits here.
+class CardUse {
+public:
+    explicit CardUse(const CSC_Profile& profile) : m_lock(profile.mutex), m_turn(profile.card().link()) {}
+
+private:
+    const std::lock_guard<std::mutex> m_lock;
+    const CardTurn m_turn;
+};
+
 }

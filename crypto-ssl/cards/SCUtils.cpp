@@ -54,17 +54,17 @@ CSCUtils::PinResult CSCUtils::usePin(int slot, Work work) const {
     const auto profile = CReader().GetSCProfile(m_reader);
     if (!profile) return noCard;
     if (!profile->FindKeyEntry(slot)) return noKey;
-    const std::lock_guard lock(profile->mutex);
-    const CardTurn turn(profile->card().link());
     CSCM_Interface card(profile, slot);
     if (work(card)) return accepted;
-    return profile->card().isSilent() ? noCard : refused;
+    return card.wasGone() ? noCard : refused;
 }
 
 CSCUtils::PinResult CSCUtils::VerifyPIN(int slot, const std::string& pin) const {
     return usePin(slot, [&](CSCM_Interface& card) {
-        card.GetProfile().card().startAnew();
-        return card.VerifyPIN(pin);
+        return card.VerifyPIN(pin, [&] {
+            card.GetProfile().card().startAnew();
+            return true;
+        });
     });
 }
 

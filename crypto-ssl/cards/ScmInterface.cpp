@@ -39,24 +39,35 @@ bool CSCM_Interface::hasPinPad() const {
            m_pProfile->card().readerFeatures().hasPinPad();
 }
 
-bool CSCM_Interface::VerifyPIN(std::string_view pin) {
+bool CSCM_Interface::VerifyPIN(std::string_view pin, const std::function<bool()>& prepare) {
     if (!m_pin) return true;
     CSC_Profile_Base& card = m_pProfile->card();
     const bool mayUsePad = IsPACECard() ? IsReaderPACECapable() : !config().keyboardPIN && pin.empty();
     const bool onReader = mayUsePad && hasPinPad();
-    m_pin->verified = false;
 
     CardPin cardPin(card, m_key->pinPath, m_key->pinRef, m_pin->pinLabel, m_pin->role);
     CardResult result;
-    bool again = false;
+    bool again;
     do {
-        result = cardPin.Verify(pin, onReader);
         again = false;
+        result = SC_CMD_FAILED;
+        CardPin::Secret typed;
+        bool isCancelled = pin.empty() && !onReader && !cardPin.ask(typed);
+        if (!isCancelled) {
+            const CardUse use(*m_pProfile);
+            m_pin->verified = false;
+            const bool isReady = !prepare || prepare();
+            if (isReady) result = cardPin.Verify(pin.empty() ? typed : pin, onReader);
+            m_pin->verified = result == SC_OK;
+            m_wasGone = card.isSilent();
+            if (!isReady) return false;
+            isCancelled = cardPin.wasCancelled();
+        }
         CPIN_Interface dialog(card, onReader ? CPIN_Interface::pinPad : CPIN_Interface::keyboard,
                               m_pin->role);
-        if (cardPin.wasCancelled()) {
+        if (isCancelled) {
             dialog.ShowError(Params::cancelled, GetModuleText(onReader ? cancelledOnPad : cancelledTyped));
-        } else if (card.isSilent()) {
+        } else if (m_wasGone) {
             // Nobody has judged the PIN.
         } else if (result == SC_INITIAL_PIN) {
             dialog.ShowError(Params::initialPin, GetModuleText(initialPinActive));
@@ -68,26 +79,36 @@ bool CSCM_Interface::VerifyPIN(std::string_view pin) {
             again = dialog.ShowError(Params::wrongPin, GetModuleText(pinIsWrong));
         }
     } while (again);
-    return m_pin->verified = result == SC_OK;
+    return result == SC_OK;
 }
 
 bool CSCM_Interface::ChangePIN(std::string_view oldPin, std::string_view newPin) {
     if (config().isService || !m_pin) return false;
     CSC_Profile_Base& card = m_pProfile->card();
-    const CardTurn turn(card.link());
     // The reader would speak past a protected channel.
     const bool onReader = !IsPACECard() && !config().keyboardPIN && oldPin.empty() && newPin.empty() &&
                           card.readerFeatures().hasPinPad();
-    m_pin->verified = false;
 
     CardPin cardPin(card, m_key->pinPath, m_key->pinRef, m_key->pinName, m_pin->role);
-    const CardResult result = cardPin.ChangeRef(oldPin, newPin, onReader);
+    CardPin::Secret typedOld, typedNew;
+    CardResult result = SC_OK;
+    if (!onReader && oldPin.empty() && newPin.empty()) {
+        result = cardPin.askToChange(typedOld, typedNew);
+        oldPin = typedOld;
+        newPin = typedNew;
+    }
+    if (result == SC_OK) {
+        const CardUse use(*m_pProfile);
+        result = cardPin.ChangeRef(oldPin, newPin, onReader);
+        m_pin->verified = result == SC_OK;
+        m_wasGone = card.isSilent();
+    }
     const bool isBlocked = result == SC_PIN_NOT_USABLE || result == SC_CMD_COUNTERFAILED;
-    if (isBlocked || result == SC_PINS_DIFFER || result == SC_CMD_FAILED)
+    if (!m_wasGone && (isBlocked || result == SC_PINS_DIFFER || result == SC_CMD_FAILED))
         CPIN_Interface(card, CPIN_Interface::keyboard, m_pin->role, true)
             .ShowError(isBlocked ? Params::blockedPin : Params::noError,  // no question whether to try again
                        GetModuleText(isBlocked ? pinIsBlocked : pinIsWrong));
-    return m_pin->verified = result == SC_OK;
+    return result == SC_OK;
 }
 
 bool CSCM_Interface::NeedsPIN() const {

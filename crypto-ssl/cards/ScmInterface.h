@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -8,8 +9,7 @@
 
 namespace CordelCryptoSSL {
 
-// A card in use, with one of its keys. Knows whether the card still has the key's PIN. Who uses it holds the
-// profile's mutex.
+// A card with one of its keys. Knows whether the card still has the key's PIN.
 class CSCM_Interface {
 public:
     CSCM_Interface(std::shared_ptr<CSC_Profile>, int slot);
@@ -18,14 +18,21 @@ public:
     bool IsPACECard() const { return m_pProfile->paceType != CSC_Profile::noPace; }
     bool IsReaderPACECapable() const;
 
+    // PINs that are not given are asked for, while others may use the card. A given one is tried once: few
+    // wrong ones block a card. `prepare` comes before each attempt, in the same turn; without its consent
+    // there is none.
+    bool VerifyPIN(std::string_view pin, const std::function<bool()>& prepare = {});
+    bool ChangePIN(std::string_view oldPin, std::string_view newPin);
+    // Whether the card was gone when it should have judged the PIN.
+    bool wasGone() const { return m_wasGone; }
+
+    // Who calls the others has the card for himself (CardUse).
     // Before anything else. True for cards that don't need it.
     bool InitPACE(const std::string& accessNumber);
-    // PINs that are not given are asked for. A given one is tried once: few wrong ones block a card.
-    bool VerifyPIN(std::string_view pin);
-    bool ChangePIN(std::string_view oldPin, std::string_view newPin);
-
     // Whether a signature or decryption would fail for want of the PIN.
     bool NeedsPIN() const;
+    // Whether the card may forget the PIN when another folder is selected.
+    bool IsPINLocal() const { return m_pin && m_pin->isLocal; }
     // As in CardSigning.
     CardResult SignData(platform::HashAlg, ByteView digest, bool asPkcs1, Bytes& signature);
     CardResult RSADecrypt(ByteView cryptogram, Bytes& plain);
@@ -39,6 +46,7 @@ private:
     const FCardKeyEntry* const m_key;  // null: there is no such one
     CPinObj* const m_pin;              // null: the key has none
     std::optional<CardSigning> m_signing;
+    bool m_wasGone = false;
 };
 
 }

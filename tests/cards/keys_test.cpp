@@ -103,6 +103,20 @@ TEST_F(SharedCard, NeverSignsWithAnotherKey) {
     CSignMessage::CloseSSLKey(key);
 }
 
+// Selecting the folder anew would help none of these, and the card would forget the PIN.
+TEST_F(SharedCard, KeepsThePinWhenItCantDoSomething) {
+    card->forgetsPins = true;
+    int error = -1;
+    unsigned long* const key = CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error);
+    ASSERT_EQ(error, 0);
+    Bytes result;
+    EXPECT_EQ(CSignMessage::SignBlobSSLRaw(Bytes(20), true, 1, key, result), CSignMessage::notByCard);
+    EXPECT_EQ(sign(key, "p256"), 0);
+    EXPECT_EQ(CSignMessage::RSADecryptBlobSSL(Bytes(256), key, result), CSignMessage::notByCard);
+    EXPECT_EQ(sign(key, "p256"), 0);
+    CSignMessage::CloseSSLKey(key);
+}
+
 TEST_F(SharedCard, ChangesThePinOfItsKey) {
     CSCM_Interface object(CReader().GetSCProfile(0), 0);
     ASSERT_TRUE(object.VerifyPIN(TwoKeyCard::pin));

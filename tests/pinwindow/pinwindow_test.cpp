@@ -8,6 +8,7 @@
 
 #include <thread>
 
+#include "crypto-ssl/SignMessageSSLM.h"
 #include "crypto-ssl/cards/PinDialog.h"
 #include "crypto-ssl/cards/PinPad.h"
 #include "pinwindow/PinDialogs.h"
@@ -20,6 +21,7 @@ namespace {
 struct Operator : wxModalDialogHook {
     std::vector<wxString> read;
     int answer = wxID_OK;
+    wxString typed = "123456";
 
     Operator() { Register(); }
     ~Operator() override { Unregister(); }
@@ -29,7 +31,7 @@ struct Operator : wxModalDialogHook {
             return wxID_YES;
         }
         for (wxWindow* child : dialog->GetChildren())
-            if (auto* field = dynamic_cast<wxTextCtrl*>(child)) field->SetValue("123456");
+            if (auto* field = dynamic_cast<wxTextCtrl*>(child)) field->SetValue(typed);
         return answer;
     }
 };
@@ -37,6 +39,17 @@ struct Operator : wxModalDialogHook {
 // Runs the work beside a running application.
 struct Application : wxApp {
     std::function<void()> work;
+
+    static Application& start() {
+        static int argc = 1;
+        static char name[] = "test", *argv[] = {name, nullptr};
+        auto* application = new Application;
+        wxApp::SetInstance(application);
+        EXPECT_TRUE(wxEntryStart(argc, argv));
+        application->SetExitOnFrameDelete(false);  // it has no window of its own
+        return *application;
+    }
+
     int OnRun() override {
         std::thread worker;
         CallAfter([&] {
@@ -66,15 +79,10 @@ TEST(PinWindow, TakesAPinOnlyWhileTheApplicationRuns) {
     RegisterPinWindow();
     EXPECT_FALSE(ask());
 
-    int argc = 1;
-    char name[] = "test", *argv[] = {name, nullptr};
-    auto* application = new Application;
-    wxApp::SetInstance(application);
-    ASSERT_TRUE(wxEntryStart(argc, argv));
-    application->SetExitOnFrameDelete(false);  // it has no window of its own
+    Application& application = Application::start();
     Operator person;
     wxString typing, cleared;
-    application->work = [&] {
+    application.work = [&] {
         EXPECT_EQ(ask(), "123456");
         person.answer = wxID_CANCEL;
         EXPECT_FALSE(ask());
@@ -83,18 +91,61 @@ TEST(PinWindow, TakesAPinOnlyWhileTheApplicationRuns) {
         pad.ShowPrompt("On the reader");
         pad.OnKey(PinPad::digit);
         pad.OnKey(PinPad::digit);
-        application->CallAfter([&] { typing = shownText(); });
+        application.CallAfter([&] { typing = shownText(); });
         pad.OnKey(PinPad::clear);
-        application->CallAfter([&] { cleared = shownText(); });
+        application.CallAfter([&] { cleared = shownText(); });
         using Params = FPINDialogCallBackParams;
         EXPECT_TRUE(pad.ShowError(Params::wrongPin, "PIN is wrong."));
         EXPECT_FALSE(pad.ShowError(Params::blockedPin, "Blocked"));
     };
-    application->OnRun();
+    application.OnRun();
     EXPECT_EQ(typing, "On the reader|**|");
     EXPECT_EQ(cleared, "On the reader||");
     EXPECT_EQ(person.read, (std::vector<wxString>{"Falscher PIN. Neu eingegeb?", "Blocked"}));
     wxEntryCleanup();
+}
+
+// The windows belong to the main thread, which may need the card itself.
+class PinWindows : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(OnTheReader, PinWindows, testing::Bool());
+
+TEST_P(PinWindows, NobodyStandsStillWhileAPinIsTyped) {
+    const auto card = std::make_shared<lab::SignatureCard>();
+    const auto reader = std::make_shared<lab::ScriptedReader>(card);
+    if (GetParam())
+        reader->control = [&](uint32_t code, ByteView) -> std::optional<Bytes> {
+            constexpr uint32_t verify = 0x42330006;
+            if (code != verify) return lab::fromHex("06 04 42 33 00 06");
+            std::this_thread::sleep_for(std::chrono::milliseconds(600));
+            return card->answer(lab::fromHex("00 20 00 87 06 39 38 37 36 35 34"));
+        };
+    setCardService(reader);
+    RegisterPinWindow();
+    Application& application = Application::start();
+    Operator person;
+    person.typed = lab::SignatureCard::pin;
+    const auto sign = [](const char* pin) {
+        int error = 0;
+        unsigned long* const key = CSignMessage::OpenSSLKey(0, 0, pin, "", error);
+        Bytes value;
+        if (!error) error = CSignMessage::SignBlobSSLRaw(Bytes(32, 7), true, 1, key, value);
+        CSignMessage::CloseSSLKey(key);
+        return error;
+    };
+    int mine = -1, others = -1;
+    application.work = [&] {
+        application.CallAfter([&] {
+            std::this_thread::sleep_for(
+                std::chrono::milliseconds(300));  // the other one waits for its window
+            mine = sign(lab::SignatureCard::pin);
+        });
+        others = sign("");
+    };
+    application.OnRun();
+    EXPECT_EQ(mine, 0);
+    EXPECT_EQ(others, 0);
+    wxEntryCleanup();
+    setCardService(nullptr);
 }
 
 }
