@@ -9,7 +9,6 @@
 #include <functional>
 #include <map>
 #include <optional>
-#include <set>
 #include <span>
 #include <vector>
 
@@ -100,7 +99,6 @@ public:
 
 private:
     std::map<dev_t, int> fileSystems_;  // an open folder on each
-    std::set<std::string> folders_;     // on one of these
     int error_ = 0;                     // of the first failure
     SyncTogether* outer_;
 };

@@ -28,7 +28,6 @@ SyncTogether::~SyncTogether() {
 
 bool SyncTogether::takesOver(const Path& folder) {
     if (!syncTogether) return false;
-    if (syncTogether->folders_.contains(folder.native())) return true;
     const Path place = folder.empty() ? Path(".") : folder;
     struct stat facts;
     if (::stat(place.c_str(), &facts) != 0) return false;
@@ -38,7 +37,6 @@ bool SyncTogether::takesOver(const Path& folder) {
         if (fd < 0) return false;
         fileSystems[facts.st_dev] = fd;
     }
-    syncTogether->folders_.insert(folder.native());
     return true;
 }
 
@@ -52,7 +50,6 @@ bool SyncTogether::settle() {
 }
 
 bool SyncTogether::sync() {
-    folders_.clear();
     for (const auto& [device, folder] : std::exchange(fileSystems_, {})) {
         if (::syncfs(folder) != 0 && !error_) error_ = errno;
         ::close(folder);

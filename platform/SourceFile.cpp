@@ -4,33 +4,13 @@
 
 #include <cstdio>
 
+#include "platform/TargetFile.h"
+
 namespace platform {
 
-namespace {
-
-constexpr int folderFlags = O_PATH | O_DIRECTORY | O_CLOEXEC;
-
-// The part of `file` below `root`; empty when it lies elsewhere.
-std::string_view partBelow(std::string_view root, std::string_view file) {
-    while (root.ends_with('/')) root.remove_suffix(1);
-    if (!file.starts_with(root) || !file.substr(root.size()).starts_with('/')) return {};
-    return file.substr(root.size() + 1);
-}
-
-}
-
-SourceFile::SourceFile(const Path& root, const Path& file) {
-    std::string_view rest = partBelow(root.native(), file.native());
-    errno = ELOOP;
-    folder_ = Descriptor(::open(root.c_str(), folderFlags));
-    for (size_t end; folder_ >= 0 && (end = rest.find('/')) != rest.npos; rest.remove_prefix(end + 1)) {
-        const std::string name(rest.substr(0, end));
-        if (name == "..") return;
-        folder_ = Descriptor(::openat(folder_, name.c_str(), folderFlags | O_NOFOLLOW));
-        if (folder_ < 0 && errno == ENOTDIR) errno = ELOOP;  // what is told of a link to a folder
-    }
+SourceFile::SourceFile(const Path& root, const Path& file)
+    : folder_(openFolderOf(root, file)), name_(file.filename()) {
     if (folder_ < 0) return;
-    name_ = rest;
     // Opening a pipe must not wait for its writer.
     Descriptor opened(
         ::openat(folder_, name_.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));

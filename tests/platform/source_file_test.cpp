@@ -7,6 +7,8 @@
 #include <fstream>
 #include <thread>
 
+#include "platform/TargetFile.h"
+
 using namespace platform;
 namespace fs = std::filesystem;
 
@@ -119,4 +121,27 @@ TEST_F(SourceFiles, ForeignFileIsBusyUntilItWasLeftAlone) {
     EXPECT_TRUE(isBusy());
     wait();
     EXPECT_FALSE(isBusy());
+}
+
+// What stands in a target folder may be turned into a link by others, even between two steps.
+TEST_F(SourceFiles, TargetsAreWrittenWhereTheyWereOpened) {
+    const Path folder = root / "in/sub";
+    {
+        const TargetFile place(root / "in", folder / "a");
+        ASSERT_TRUE(place);
+        fs::rename(folder, root / "in/moved");
+        fs::create_directory_symlink(root, folder);
+        SyncTogether together;
+        EXPECT_TRUE(writeFile(place.beside("b"), bytesOf("b")));
+        EXPECT_TRUE(moveFile(place.beside("b"), place.path()));
+        EXPECT_EQ(get(root / "in/moved/a"), "b");
+    }
+    const TargetFile refused(root / "in", folder / "secret");
+    EXPECT_EQ(errno, ELOOP);
+    EXPECT_FALSE(refused);
+    EXPECT_FALSE(writeFile(refused.path(), bytesOf("x")) || createExclusive(refused.beside("x")));
+    for (const char* name : {"../secret", "moved/../../secret", ".."})
+        EXPECT_FALSE(TargetFile(root / "in", root / "in" / name)) << name;
+    EXPECT_EQ(get(root / "secret"), "key");
+    EXPECT_FALSE(fs::exists(root / "x"));
 }

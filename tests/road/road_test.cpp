@@ -182,6 +182,29 @@ TEST(Road, OnlyRegularFilesAreDocuments) {
     EXPECT_EQ(said.find(name, told + 1), said.npos);
 }
 
+// Who may fetch documents could have them written over the server's own files.
+TEST(Road, LinksBelowTheTargetFoldersLeadNowhere) {
+    const std::pair<std::string, std::string> backups{"<createbackup>false", "<createbackup>true"};
+    Server server({backups});
+    for (const char* folder : {"home/out", "home/error", "home/backup"})
+        fs::create_directories(server.path(folder));
+    for (const char* target : {"out", "error", "backup"})
+        fs::create_directory_symlink(server.path("home") / target,
+                                     server.path(target) / (std::string("to-") + target));
+    const std::string page = lab::onePagePdf("page");
+    for (const char* name : {"to-out/a.txt", "to-out/a.pdf", "to-error/broken.pdf", "to-backup/a.pdf"})
+        server.drop(name, name == std::string("to-error/broken.pdf") ? "%PDF-1.7 and no more" : page);
+    server.start();
+    ASSERT_TRUE(server.says("to-out is no folder for documents: a link")) << server.output();
+    ASSERT_NO_FATAL_FAILURE(
+        waitUntil(server, [&] { return server.files("out").contains("to-backup/a.pdf"); }));
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(server.stop(SIGTERM), 0);
+    EXPECT_THAT(server.files("home"), IsEmpty());
+    EXPECT_THAT(server.files("in"),
+                UnorderedElementsAre("to-out/a.txt", "to-out/a.pdf", "to-error/broken.pdf"));
+}
+
 TEST(Road, NothingIsLostWhereTheErrorFolderTakesNothing) {
     Server server;
     fs::create_directory(server.path("error/broken.pdf"));  // holds its name against root, too

@@ -126,13 +126,13 @@ protected:
     // What the task and its parameter file set for this document. True when the file chooses the hash
     // algorithm.
     bool ApplyTask(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
-    // Whether the signed copy is what it should be, by the kind of its signature. `source` leads to what was
+    // Whether the signed copy is what it should be, by the kind of its signature. `content` leads to what was
     // signed. What the check finds is logged.
     bool CheckSignedResult(const CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& settings,
-                           const wxString& source, const wxString& file);
+                           const wxString& content, const StagedDocument& copy);
     // Replaces the target in one step, so it is never missing. One that is signed in its own place keeps its
     // owner, group and mode.
-    Outcome MoveIntoPlace(const platform::Path& copy, const wxString& target, const wxString& source);
+    Outcome MoveIntoPlace(const StagedDocument& staged);
     // What the configuration does with such files, of CSignatureModeDescriptor.
     int ModeOf(int filetype) const;
     // Empty when there is none that only we can read.
@@ -165,7 +165,7 @@ private:
                                         const cordelapi::core::CSignatureDescriptor& settings,
                                         std::chrono::steady_clock::duration elapsed) const;
     Outcome PlaceDocument(StagedDocument& staged, SignResultDescriptor& result);
-    void TidyDaily(const platform::Path& folder);
+    void TidyDaily(const TaskDocumentDescriptor& document);
     std::optional<Outcome> TryAgain(const wxString& source, const platform::Path& copy,
                                     cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
                                     cordelapi::core::CSignatureStatus& status);

@@ -30,17 +30,20 @@ struct Names {
 }
 
 bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatureDescriptor& settings,
-                                    const wxString& content, const wxString& file) {
+                                    const wxString& content, const StagedDocument& copy) {
+    const platform::TargetFile opened = copy.Open();
+    const wxString file = cordelapi::text::fromBytes(opened.path().native()),
+                   name = cordelapi::text::fromBytes(copy.copy.native());  // for people
     const wxString& source = task.document.getSourcefile();
     const auto log = [&](event::Severity severity, event::Module module, const wxString& about,
                          unsigned key) { m_core->LogEvent(severity, module, about, CMsg::Text(key)); };
     const bool embedded = settings.isEmbeddedSignature();
     if (!Exists(content) || !Exists(file)) {
-        log(event::Error, event::Verification, embedded ? source : file, msg::SignedCopyMissing);
+        log(event::Error, event::Verification, embedded ? source : name, msg::SignedCopyMissing);
         return false;
     }
     if (platform::isBusy(cordelapi::text::path(file))) {
-        log(event::Info, event::Signature, file, msg::SignedCopyLocked);
+        log(event::Info, event::Signature, name, msg::SignedCopyLocked);
         return true;
     }
     if (settings.isDigestSignature()) {
@@ -64,7 +67,7 @@ bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatur
     const auto answer = m_provider->CheckDetachedSignature(CInputDescriptor(content, file), wanted);
     const bool isValid = answer->getResult() == CHECK_VALID;
     const Names names(answer->getCertificate());
-    m_core->LogEvent(isValid ? event::Success : event::Error, event::Verification, file,
+    m_core->LogEvent(isValid ? event::Success : event::Error, event::Verification, name,
                      isValid ? CMsg::Format(msg::CheckSucceeded, names.signer, names.serial, names.issuer)
                              : CMsg::Format(msg::CheckFailed, answer->getDescription()));
     return isValid;

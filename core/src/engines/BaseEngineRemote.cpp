@@ -6,6 +6,7 @@
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/Filing.h"
 #include "core/src/remotesign/RemoteDialogue.h"
 #include "core/src/remotesign/RemoteSignProcessor.h"
 #include "core/src/remotesign/SignParams.h"
@@ -79,7 +80,9 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
 }
 
 int CBaseEngine::SignRemote(CTaskDescriptor* task, SignResultDescriptor* result) {
-    const RemoteDialogue dialogue(PreparedPath(task->document), task->document.getSource());
+    const platform::TargetFile prepared =
+        filing::PlaceOf(task->document.getDestdir(), PreparedPath(task->document));
+    const RemoteDialogue dialogue(prepared.path(), task->document.getSource());
     // Without what completes the prepared copy there is nothing to go on with.
     const bool goesOn = CSignParams::isParamFile(
         text::path(task->document.getSourcefile() + CSignParams::getFileExtension()));
@@ -163,9 +166,9 @@ RemoteSignDocument CBaseEngine::PrepareRemoteDocument(const CTaskDescriptor& tas
     document.content = text::fromBytes(task.document.getSource().content().native());
     if (isFirst) {
         // Not at once: by then all whose signers are still awaited have been looked at, and count as young.
-        const platform::Path folder = document.prepared.parent_path();
-        m_nextTidying.try_emplace(folder, steady_clock::now() + std::chrono::hours(1));
-        TidyDaily(folder);
+        m_nextTidying.try_emplace(document.prepared.parent_path(),
+                                  steady_clock::now() + std::chrono::hours(1));
+        TidyDaily(task.document);
         LogDocumentHash(task.document.getSourcefile(), document.content, document.settings);
         ApplyTask(task, document.settings);
     }
@@ -207,9 +210,8 @@ CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, Rem
                          CMsg::Format(msg::TaskDoneIn, elapsed));
     };
     ++m_processed;
-    const bool sound =
-        !m_config->GetSignatureMode()->IsCheckSignature() ||
-        CheckSignedResult(task, document.settings, document.content, text::fromBytes(staged.copy.native()));
+    const bool sound = !m_config->GetSignatureMode()->IsCheckSignature() ||
+                       CheckSignedResult(task, document.settings, document.content, staged);
     AfterSignature();
     if (!sound && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     task.processingMode = SignedInPdf;

@@ -144,31 +144,33 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     wxString target = document.getDestfile();
     if (!settings.isEmbeddedSignature() && !settings.isTiffEmbeddedSignature())
         target += "." + document.getSigfileExt(&settings);
-    if (IsBeside(task.processingMode) && filing::HasSignature(text::path(target))) {
+    if (IsBeside(task.processingMode) &&
+        filing::HasSignature(filing::PlaceOf(document.getDestdir(), text::path(target)).path())) {
         logger.error(text::utf8(target), " is a document, which this signature would replace");
         log(event::Error, CMsg::Text(msg::CopyNotPlaced));
         ++m_failed;
         return {EngineUnsupported, Failed};
     }
-    StagedDocument copy(source, target);
-    TidyDaily(copy.copy.parent_path());
+    StagedDocument copy(document, target);
+    TidyDaily(document);
+    const platform::TargetFile place = copy.Open();
 
     const bool wantsPin = WantsPinAgain();
     if (wantsPin)
         if (const auto ended = ReopenSession(GivePinAgain)) return *ended;
     CSignatureStatus status = wantsPin && !m_session ? m_provider->status(ConnectionLost)
-                                                     : SignWithProvider(content, copy.copy, settings);
+                                                     : SignWithProvider(content, place.path(), settings);
     // Its time stamp may have been cut short by that.
     if (!status.wasSuccesful() && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     result.errorCode = status.getErrorCode();
     result.message = status.getErrorDescription();
 
     if (!status.wasSuccesful())
-        if (const auto ended = TryAgain(content, copy.copy, settings, hashFromTask, status)) return *ended;
+        if (const auto ended = TryAgain(content, place.path(), settings, hashFromTask, status)) return *ended;
 
     ++m_processed;
     const bool sound = !status.wasSuccesful() || !m_config->GetSignatureMode()->IsCheckSignature() ||
-                       CheckSignedResult(task, settings, content, text::fromBytes(copy.copy.native()));
+                       CheckSignedResult(task, settings, content, copy);
     AfterSignature();
     if (!sound && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     if (!sound) {
@@ -204,15 +206,16 @@ std::function<void()> CBaseEngine::SuccessReport(const wxString& source, const C
     };
 }
 
-void CBaseEngine::TidyDaily(const platform::Path& folder) {
-    steady_clock::time_point& next = m_nextTidying[folder];
+void CBaseEngine::TidyDaily(const TaskDocumentDescriptor& document) {
+    const platform::Path target = text::path(document.getDestfile());
+    steady_clock::time_point& next = m_nextTidying[target.parent_path()];
     if (steady_clock::now() < next) return;
-    DropAbandoned(folder, abandoned);
+    DropAbandoned(filing::PlaceOf(document.getDestdir(), target).beside(""), abandoned);
     next = steady_clock::now() + std::chrono::hours(24);
 }
 
 CBaseEngine::Outcome CBaseEngine::PlaceDocument(StagedDocument& staged, SignResultDescriptor& result) {
-    const Outcome moved = MoveIntoPlace(staged.copy, staged.target, staged.source);
+    const Outcome moved = MoveIntoPlace(staged);
     if (moved.answer == EngineSuccess) {
         ++m_succeeded;
         result.signedFile = staged.target;
@@ -314,8 +317,9 @@ CBaseEngine::Outcome CBaseEngine::PassUnsigned(const TaskDocumentDescriptor& doc
     if (mode != Modes::IGNORED) {
         const bool move = mode == Modes::MOVE;
         const platform::SourceFile& from = document.getSource();
-        const platform::Path to = text::path(document.getDestfile());
-        const bool done = move ? filing::Move(from, to) : filing::Copy(from, to);
+        const platform::TargetFile to =
+            filing::PlaceOf(document.getDestdir(), text::path(document.getDestfile()));
+        const bool done = move ? filing::Move(from, to.path()) : filing::Copy(from, to.path());
         m_core->LogEvent(done ? event::Success : event::Error, event::Signature, source,
                          CMsg::Text(move ? (done ? msg::DocumentMoved : msg::DocumentNotMoved)
                                          : (done ? msg::DocumentCopied : msg::DocumentNotCopied)));
@@ -449,21 +453,20 @@ bool CBaseEngine::WaitWhileRunning(int seconds) const {
     return m_state != EngineStopped;
 }
 
-CBaseEngine::Outcome CBaseEngine::MoveIntoPlace(const platform::Path& copy, const wxString& target,
-                                                const wxString& source) {
-    const platform::Path to = text::path(target);
-    const bool beside = copy.parent_path() == to.parent_path();
-    if (beside && platform::fileFacts(to) && platform::isSameFile(text::path(source), to) &&
-        !platform::takeRights(copy, to))
-        logger.warn("not all access rights could be kept: ", to.native());
+CBaseEngine::Outcome CBaseEngine::MoveIntoPlace(const StagedDocument& staged) {
+    const wxString &source = staged.source, &target = staged.target;
+    const std::string name = platform::Path(text::path(target)).filename();
     for (int attempt = 1;; ++attempt) {
-        m_core->LogEvent(event::Info, event::Signature, text::fromBytes(copy.native()),
+        const platform::TargetFile copy = staged.Open();
+        const platform::Path to = copy.beside(name);
+        if (attempt == 1 && platform::fileFacts(to) && platform::isSameFile(text::path(source), to) &&
+            !platform::takeRights(copy.path(), to))
+            logger.warn("not all access rights could be kept: ", text::path(target));
+        m_core->LogEvent(event::Info, event::Signature, text::fromBytes(staged.copy.native()),
                          CMsg::Format(msg::PlacingCopy, attempt, moveAttempts));
-        // From another folder it would bring that one's access rights along.
-        if (beside ? platform::moveFile(copy, to) : platform::copyFile(copy, to, platform::folderMode))
-            return {};
+        if (platform::moveFile(copy.path(), to)) return {};
         const bool isLast = attempt == moveAttempts || errno == ENAMETOOLONG;
-        logger.warn(to.native(), " can't be written: ", std::strerror(errno));
+        logger.warn(text::path(target), " can't be written: ", std::strerror(errno));
         const event::Severity severity = isLast ? event::Error : event::Warning;
         if (platform::fileFacts(to))
             m_core->LogEvent(severity, event::Signature, target, CMsg::Text(msg::OldTargetNotDeleted));

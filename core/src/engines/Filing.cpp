@@ -1,5 +1,6 @@
 #include "core/src/engines/Filing.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -21,9 +22,9 @@ platform::Path PathOf(const wxString& path) {
     return cordelapi::text::path(path);
 }
 
-bool Moved(bool done, const TaskDocumentDescriptor& document, const platform::Path& to) {
+bool Moved(bool done, const TaskDocumentDescriptor& document, const wxString& to) {
     if (!done)
-        logger.error(document.getSourcePath().native(), " can't be brought to ", to.native(), ": ",
+        logger.error(document.getSourcePath().native(), " can't be brought to ", PathOf(to).native(), ": ",
                      std::strerror(errno));
     return done;
 }
@@ -32,11 +33,8 @@ bool Moved(bool done, const TaskDocumentDescriptor& document, const platform::Pa
 // got.
 bool IsSignatureOfAnother(const platform::Path& target, const platform::Path& signedFile) {
     platform::Path other = target;
-    if (target.extension() != signedFile.extension() || !platform::fileFacts(target) ||
-        !platform::fileFacts(other.replace_extension()))
-        return false;
-    logger.error(target.native(), " is the signature of another document and stays");
-    return true;
+    return target.extension() == signedFile.extension() && platform::fileFacts(target) &&
+           platform::fileFacts(other.replace_extension());
 }
 
 // "name (2).pdf"
@@ -92,13 +90,24 @@ bool filing::HasRoom(const platform::Path& folder, uint64_t size) {
     return !away && (space.capacity == 0 || space.available >= 2 * size + signatures);
 }
 
+platform::TargetFile filing::PlaceOf(const wxString& folder, const platform::Path& file) {
+    return {PathOf(folder + "/"), file};
+}
+
 bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset) {
-    if (platform::fileFacts(PathOf(base + offset))) return true;
+    const auto open = [&](size_t end) { return PlaceOf(base, PathOf(base + offset.Left(end))); };
+    if (open(offset.length())) return true;
     // One level at a time: the operator sees an event for each new folder.
     for (size_t end = offset.find('/', 1); end != wxString::npos; end = offset.find('/', end + 1)) {
+        if (open(end + 1)) continue;
+        const bool isMissing = errno == ENOENT;
+        // Another server may be faster.
+        const bool isMade = isMissing && (::mkdir(open(end).path().c_str(), 0777) == 0 || errno == EEXIST);
+        const int problem = errno;
         const wxString folder = base + offset.Left(end);
-        if (platform::fileFacts(PathOf(folder))) continue;
-        if (!platform::makeFolders(PathOf(folder))) {
+        if (!isMade) {
+            logger.error(PathOf(folder).native(), " is no folder for documents: ",
+                         problem == ELOOP ? "a link, or a file" : std::strerror(problem));
             core.LogEvent(event::Error, event::BaseApplication, folder, CMsg::Text(msg::OutputFolderNotMade));
             return false;
         }
@@ -114,7 +123,8 @@ bool filing::Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document)
         return false;
     }
     const platform::SourceFile& opened = document.getSource();
-    const bool copied = opened && platform::copyFile(opened.content(), PathOf(document.getBackupfile()));
+    const platform::TargetFile place = PlaceOf(document.getBackupdir(), PathOf(document.getBackupfile()));
+    const bool copied = opened && platform::copyFile(opened.content(), place.path());
     core.LogEvent(copied ? event::Success : event::Error, event::Preprocessing, source,
                   CMsg::Text(copied ? msg::BackupMade : msg::BackupFailed));
     return copied;
@@ -127,11 +137,16 @@ bool filing::HasSignature(const platform::Path& file) {
 bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
                      int processingMode) {
     if (!IsBeside(processingMode)) return true;
-    const platform::Path target = PathOf(document.getDestfile()), written = PathOf(signedFile);
+    const platform::TargetFile place = PlaceOf(document.getDestdir(), PathOf(document.getDestfile()));
+    const platform::Path& target = place.path();
+    const platform::Path written = place.beside(PathOf(signedFile).filename());
     if (platform::fileFacts(written)) {
         const platform::SourceFile& source = document.getSource();
         if (IsSame(source, target)) return true;
-        if (!IsSignatureOfAnother(target, written) && Moved(Copy(source, target), document, target))
+        if (IsSignatureOfAnother(target, written))
+            logger.error(PathOf(document.getDestfile()).native(),
+                         " is the signature of another document and stays");
+        else if (Moved(Copy(source, target), document, document.getDestfile()))
             return true;
         // A signature without its document is of no use, and beside an older one it would be wrong.
         ::unlink(written.c_str());
@@ -143,12 +158,14 @@ bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document
 
 bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
                    int processingMode) {
-    if (!platform::fileFacts(PathOf(signedFile)) || !Deliver(core, document, signedFile, processingMode)) {
+    const platform::TargetFile place = PlaceOf(document.getDestdir(), PathOf(document.getDestfile()));
+    const platform::Path written = place.beside(PathOf(signedFile).filename());
+    if (!platform::fileFacts(written) || !Deliver(core, document, signedFile, processingMode)) {
         Reject(core, document);
         return false;
     }
     const platform::SourceFile& source = document.getSource();
-    if (IsSame(source, PathOf(signedFile)) || IsSame(source, PathOf(document.getDestfile()))) return true;
+    if (IsSame(source, written) || IsSame(source, place.path())) return true;
     // What has taken its place is another document.
     if (platform::SyncTogether::syncNow() && (source.remove() || errno == ESTALE)) return true;
     logger.error(document.getSourcePath().native(), " can't be deleted: ", std::strerror(errno));
@@ -156,12 +173,15 @@ bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, 
 }
 
 bool filing::Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document) {
-    const platform::Path target = PathOf(document.getErrorfile());
     const platform::SourceFile& source = document.getSource();
+    const auto move = [&] {
+        const platform::TargetFile place = PlaceOf(document.getErrordir(), PathOf(document.getErrorfile()));
+        return source && KeepOlder(source, place.path()) && source.moveTo(place.path());
+    };
     unsigned problem = 0;
     if (!CreatePath(core, document.getErrordir(), document.getPathoffset()))
         problem = msg::ErrorFolderNotMade;
-    else if (!Moved(source && KeepOlder(source, target) && source.moveTo(target), document, target))
+    else if (!Moved(move(), document, document.getErrorfile()))
         problem = msg::NotMovedToError;
     if (problem)
         core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(problem));

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/SourceFile.h"
+#include "platform/TargetFile.h"
 
 class QuillmarkCore;
 class TaskDocumentDescriptor;
@@ -21,7 +22,11 @@ bool IsWritableFolder(const platform::Path& folder);
 // For documents of this size and their signatures.
 bool HasRoom(const platform::Path& folder, uint64_t size);
 
-// Makes the folders of a path offset ("/a/b/") that are missing below base.
+// A place below a folder as configured, safe from links that others put there. To be opened for each step.
+platform::TargetFile PlaceOf(const wxString& folder, const platform::Path& file);
+
+// Makes the folders of a path offset ("/a/b/") that are missing below base. False, with an event, also when
+// one of them is a link.
 bool CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset);
 
 // Copies the source to its backup file before it is signed.

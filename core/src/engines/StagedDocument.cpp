@@ -7,6 +7,7 @@
 #include <random>
 
 #include "apiext/src/Text.h"
+#include "core/src/engines/TaskDescriptor.h"
 #include "platform/Log.h"
 #include "platform/Time.h"
 
@@ -29,23 +30,29 @@ platform::Path StagingPath(const platform::Path& folder) {
     return folder / name;
 }
 
-StagedDocument::StagedDocument(wxString source, wxString target)
+StagedDocument::StagedDocument(const TaskDocumentDescriptor& document, wxString target)
     : copy(StagingPath(text::path(target.BeforeLast('/')))),
-      source(std::move(source)),
-      target(std::move(target)) {}
+      source(document.getSourcefile()),
+      target(std::move(target)),
+      root(text::path(document.getDestdir() + "/")) {}
 
 StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
     std::swap(isPromised, other.isPromised);
     std::swap(copy, other.copy);
     std::swap(source, other.source);
     std::swap(target, other.target);
+    std::swap(root, other.root);
     std::swap(onPlaced, other.onPlaced);
     return *this;
 }
 
 void StagedDocument::Drop() {
-    if (!copy.empty() && !isPromised) ::unlink(copy.c_str());
+    if (!copy.empty() && !isPromised) ::unlink(Open().path().c_str());
     copy.clear();
+}
+
+platform::TargetFile StagedDocument::Open() const {
+    return {root.empty() ? copy.parent_path() : root, copy};
 }
 
 void DropAbandoned(const platform::Path& folder, std::chrono::minutes age) {

@@ -4,14 +4,17 @@
 
 #include <functional>
 
-#include "platform/Files.h"
+#include "platform/TargetFile.h"
+
+class TaskDocumentDescriptor;
 
 // A signed document that waits beside its place, under a hidden name, until its engine places it. Otherwise
 // it is dropped at the end of its scope, and what stands in the place already was never touched.
 class StagedDocument {
 public:
     StagedDocument() = default;
-    StagedDocument(wxString source, wxString target);
+    // `target` is the document's destination file, or a name beside it.
+    StagedDocument(const TaskDocumentDescriptor& document, wxString target);
     StagedDocument(StagedDocument&& other) noexcept { *this = std::move(other); }
     StagedDocument& operator=(StagedDocument&& other) noexcept;
     ~StagedDocument() { Drop(); }
@@ -19,10 +22,15 @@ public:
     explicit operator bool() const { return !copy.empty(); }
     void Drop();
 
+    // To write, read or place the copy: its path() leads to it, and beside() to what else is in its folder.
+    platform::TargetFile Open() const;
+
     // A record on disk says that it will be placed: the copy then stays, whatever happens to this object.
     bool isPromised = false;
+    // Names, which others may have turned into links by now.
     platform::Path copy;
     wxString source, target;
+    platform::Path root;             // the target folder as configured; empty: the copy's own folder
     std::function<void()> onPlaced;  // reports the success
 };
 

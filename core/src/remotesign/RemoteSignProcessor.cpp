@@ -37,7 +37,7 @@ const cordelapi::core::HashAlgorithm& HashFor(const cordelapi::core::CSignatureD
 
 // What the service signs: the prepared copy is the document without the room for its signature.
 std::optional<platform::Bytes> DigestOf(const RemoteSignDocument& document) {
-    return cordelapi::hash::CFileHash().getRawHash(text::fromBytes(document.prepared.native()),
+    return cordelapi::hash::CFileHash().getRawHash(text::fromBytes(document.Open().path().native()),
                                                    HashFor(document.settings).fileHash);
 }
 
@@ -78,7 +78,7 @@ void Keep(wxString& known, const wxString& told) {
 // The page shows who was named.
 bool IsSignedByNamed(const RemoteSignDocument& document, const CRemoteSignResult& reply,
                      const platform::Bytes& signature) {
-    auto named = platform::readFile(document.SignerFile());
+    auto named = platform::readFile(document.SignerFile(document.Open()));
     if (!named && reply.signcert) named = reply.signcert->certdata;
     return !named || named->empty() || CordelCrypto::CPKCS7::GetSignerCertEx(signature, 0) == *named;
 }
@@ -95,18 +95,20 @@ CDSSCertItemList ValidationData(const CRemoteSignResult& reply) {
 }
 
 void RemoteSignDocument::Discard() const {
-    ::unlink(prepared.c_str());
-    ::unlink(SignerFile().c_str());
+    const platform::TargetFile place = Open();
+    ::unlink(place.path().c_str());
+    ::unlink(SignerFile(place).c_str());
     CSignParams::deleteParamFileExists(task.document.getSourcefile());
 }
 
 void RemoteSignDocument::StayAlive() const {
-    for (const platform::Path& file : {prepared, SignerFile()})
+    const platform::TargetFile place = Open();
+    for (const platform::Path& file : {place.path(), SignerFile(place)})
         ::utimensat(AT_FDCWD, file.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
 }
 
-platform::Path RemoteSignDocument::SignerFile() const {
-    return prepared.parent_path() / (".signer" + prepared.filename().native());
+platform::Path RemoteSignDocument::SignerFile(const platform::TargetFile& place) const {
+    return place.beside(".signer" + prepared.filename().native());
 }
 
 int CRemoteSignProcessor::Initialize(QuillmarkCore* core) {
@@ -253,7 +255,8 @@ bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
     document.Discard();  // of an earlier attempt
     auto* provider = m_core->GetSignatureProvider();
     const wxString& source = document.task.document.getSourcefile();
-    const wxString prepared = text::fromBytes(document.prepared.native());
+    const platform::TargetFile place = document.Open();
+    const wxString prepared = text::fromBytes(place.path().native());
     const unsigned long room = provider->GetDefReservedSignContentSize();
     uint32_t position = 0;
     const CRemoteSignCertInfo& signer = step.reply.certificates[0];
@@ -263,7 +266,7 @@ bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
     step.result.message = document.errorDescr = status.getErrorDescription();
     if (!status.wasSuccesful() ||
         !CSignParams(position, room).saveToFile(source + CSignParams::getFileExtension()) ||
-        (!signer.certdata.empty() && !platform::writeFile(document.SignerFile(), signer.certdata)))
+        (!signer.certdata.empty() && !platform::writeFile(document.SignerFile(place), signer.certdata)))
         return false;
     m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(msg::RemotePrepared));
     return AddHash(step, document);
@@ -327,14 +330,15 @@ bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemot
     const auto log = [&](unsigned key) {
         m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(key));
     };
-    StagedDocument copy(source, document.task.document.getDestfile());
-    const wxString file = text::fromBytes(copy.copy.native());
+    StagedDocument copy(document.task.document, document.task.document.getDestfile());
+    const platform::TargetFile place = copy.Open();
+    const wxString file = text::fromBytes(place.path().native());
     CSignParams parameters;
     CSignatureStatus status(Connector::Failed, CMsg::Text(msg::RemoteWithoutSignature), 0);
     if (signature.errorcode != 0)
         status = {signature.errorcode, signature.errormessage, 0};
     else if (!parameters.loadFromFile(source + CSignParams::getFileExtension()) ||
-             !platform::copyFile(document.prepared, copy.copy))
+             !platform::copyFile(document.Open().path(), place.path()))
         status.setErrorDescription(CMsg::Text(msg::RemoteNoLongerPrepared));
     else if (!signature.signdata.empty())
         status = provider->SignDocumentRemoteComplete(

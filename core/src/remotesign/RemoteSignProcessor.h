@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "apiext/src/SignatureDescriptor.h"
+#include "core/src/engines/Filing.h"
 #include "core/src/engines/RemoteSignBatch.h"
 #include "core/src/engines/StagedDocument.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
@@ -12,6 +13,7 @@
 struct RemoteSignDocument {
     const CTaskDescriptor& task;
     platform::Path prepared;  // the copy that waits for the signature, beside the final place
+    platform::TargetFile Open() const { return filing::PlaceOf(task.document.getDestdir(), prepared); }
 
     // For the first step
     wxString content{};  // leads to what is signed, whatever the document's name leads to by now
@@ -29,7 +31,7 @@ struct RemoteSignDocument {
     void StayAlive() const;
     // The certificate that the service has named for the signature, beside the prepared copy. A later answer
     // may come from somebody else.
-    platform::Path SignerFile() const;
+    platform::Path SignerFile(const platform::TargetFile& place) const;
 };
 
 // Leads signatures through the steps that a remote signing service needs. What must last between two steps is

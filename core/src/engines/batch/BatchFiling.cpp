@@ -105,7 +105,7 @@ bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
         }
         SignResultDescriptor result;
         const int answer = output.onPlaced ? Place(output, &result)
-                                           : MoveIntoPlace(copy, output.target, output.source).answer;
+                                           : MoveIntoPlace(output).answer;
         output.copy = answer == EngineSuccess ? Path() : copy;
         if (answer == EngineSuccess) {
             placed.Add(text::path(output.target));

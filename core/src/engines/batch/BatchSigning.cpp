@@ -220,8 +220,9 @@ CBatchEngine::Turn CBatchEngine::Stage(CTaskDescriptor& task, BatchDocument& doc
 
 bool CBatchEngine::StageCopy(const CTaskDescriptor& task, BatchDocument& document) {
     if (m_isInPlace && !task.converted) return true;
-    StagedDocument copy(task.document.getSourcefile(), task.document.getDestfile());
-    return platform::copyFile(task.document.getSource().content(), copy.copy, platform::folderMode) &&
+    StagedDocument copy(task.document, task.document.getDestfile());
+    return platform::copyFile(task.document.getSource().content(), copy.Open().path(),
+                              platform::folderMode) &&
            Claim(std::move(copy), document);
 }
 

@@ -6,6 +6,7 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/engines/Filing.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/remotesign/SignParams.h"
 
@@ -61,11 +62,13 @@ bool FilestoreEngine::IsDelivered(const Path& file, const platform::SourceFile& 
         return written && written->modifiedNanoseconds >= begun &&
                written->modifiedNanoseconds > facts.changedNanoseconds;
     };
-    const Path target = m_output / file.lexically_relative(m_input);
+    const CTaskDescriptor task = NewTask(file);
+    const platform::TargetFile place =
+        filing::PlaceOf(task.document.getDestdir(), text::path(task.document.getDestfile()));
+    const Path& target = place.path();
     const auto written = platform::fileFacts(target);
     if (!isOurs(written)) return false;
     if (written->size != facts.size) return IsSignedCopy(target, written->size, source.content(), facts.size);
-    const CTaskDescriptor task = NewTask(file);
     const wxString& extension = task.document.getSigfileExt(&SettingsFor(task));
     return isOurs(platform::fileFacts(target.native() + "." + text::path(extension))) &&
            platform::commonStart(target, source.content()) == facts.size;
