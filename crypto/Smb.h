@@ -24,9 +24,6 @@ public:
     // The user becomes the one this program runs as, without his domain.
     void AcquireUser();
 
-    // Nobody logs in to a domain from here.
-    bool CheckUserPassword(const std::string&) const { return false; }
-
 private:
     std::string m_domain, m_dc, m_user;
 };

@@ -174,6 +174,7 @@ size_t lastSeparator(std::string_view path);  // npos when there is none
 std::string withSlashes(std::string_view path);
 
 Path programFolder();
+Path libraryFolder();      // of this library and its sisters
 Path settingsHome();       // $APPDATA, $XDG_CONFIG_HOME or ~/.config
 Path dataHome();           // $XDG_DATA_HOME or ~/.local/share
 Path privateTempFolder();  // ours alone (0700, no link); empty when that can't be had

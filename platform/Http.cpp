@@ -36,11 +36,11 @@ std::string proxyFor(std::string_view protocol, std::string_view list) {
     return {};
 }
 
-// What the callbacks of one exchange share.
 // Octets a millisecond. A long revocation list may take as long as it needs at this rate; a server that sends
 // single octets gains nothing.
 constexpr curl_off_t slowestRate = 16;
 
+// What the callbacks of one exchange share.
 struct Exchange {
     CURL* curl;
     const HttpRequest& request;

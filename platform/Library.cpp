@@ -3,25 +3,15 @@
 #include <dlfcn.h>
 
 #include <cerrno>
-#include <filesystem>
 #include <utility>
+
+#include "platform/Files.h"
 
 namespace platform {
 
-namespace {
-
-// The folder of this very library, where its sisters lie too.
-std::filesystem::path ourFolder() {
-    Dl_info here{};
-    ::dladdr(reinterpret_cast<void*>(&ourFolder), &here);
-    return here.dli_fname ? std::filesystem::path(here.dli_fname).parent_path() : "";
-}
-
-}
-
 Library::Library(const std::string& name) {
     std::string file = "lib" + name + ".so";
-    std::filesystem::path beside = ourFolder() / file;
+    std::filesystem::path beside = libraryFolder() / file;
     std::error_code unknown;
     errno = 0;
     handle_ =

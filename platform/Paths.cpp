@@ -1,4 +1,5 @@
 // Names of folders: joining, splitting and the places that the system sets aside for us.
+#include <dlfcn.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -71,6 +72,13 @@ std::optional<Path> pathDirectlyIn(const Path& folder, std::string_view name) {
 Path programFolder() {
     std::error_code error;
     return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();
+}
+
+Path libraryFolder() {
+    Dl_info here{};
+    ::dladdr(reinterpret_cast<void*>(&libraryFolder), &here);
+    std::error_code unknown;
+    return here.dli_fname ? std::filesystem::absolute(here.dli_fname, unknown).parent_path() : Path();
 }
 
 Path settingsHome() {

@@ -78,7 +78,7 @@ Store load(const Path& file) {
 std::optional<Value> read(Hive hive, std::string_view key, std::string_view name) {
     std::scoped_lock guard(lock);
     std::vector<Path> places{fileOf(hive)};
-    if (hive == Hive::machine) places.push_back(programFolder().parent_path() / "xml/settings");
+    if (hive == Hive::machine) places.push_back(libraryFolder().parent_path() / "xml/settings");
     for (const Path& file : places) {
         Store store = load(file);
         auto group = store.find(key);

@@ -1,7 +1,8 @@
 #pragma once
 // Small settings outside the configuration file: a machine-wide and a per-user store, each one text file
 // ("[key]" lines, below them name = 12 or name = "text"). Numbers and texts are kept apart.
-// What the machine's store lacks comes from the settings that the program was installed with: xml/settings.
+// What the machine's store lacks comes from the settings that these libraries were installed with, whatever
+// program uses them: xml/settings.
 
 #include <cstdint>
 #include <filesystem>

@@ -45,16 +45,30 @@ wxString CDeMailVerificationResult::getAllDescription() const {
     return message + (message.empty() ? "" : ", ") + getDescription();
 }
 
+bool CDeMailVerificationResult::doAddDeMailHeader(const wxString& name) {
+    return std::ranges::any_of(headerNames, [&](const char* known) { return name.IsSameAs(known, false); });
+}
+
 void CDeMailVerificationResult::appendDeMailHeader(const wxString& name, const wxString& value) {
-    const bool shown = std::any_of(std::begin(headerNames), std::end(headerNames),
-                                   [&](const char* known) { return name.IsSameAs(known, false); });
-    if (shown) m_headers.emplace_back(name, value);
+    if (doAddDeMailHeader(name)) m_headers.emplace_back(name, value);
 }
 
 wxString CDeMailVerificationResult::getDeMailHeader(const wxString& name) const {
-    const auto found = std::find_if(m_headers.begin(), m_headers.end(),
-                                    [&](const auto& header) { return header.first.IsSameAs(name, false); });
-    return found == m_headers.end() ? wxString() : found->second;
+    const auto found = std::find_if(m_headers.begin(), m_headers.end(), [&](const auto& header) {
+        return header.getKey().IsSameAs(name, false);
+    });
+    return found == m_headers.end() ? wxString() : found->getValue();
+}
+
+wxString CDeMailVerificationResult::getDeMailDateFormat(const wxString& format) const {
+    wxDateTime sent;
+    const wxString date = getDeMailDate();
+    wxString::const_iterator end;
+    return sent.ParseRfc822Date(date, &end) ? sent.Format(format) : date;
+}
+
+wxDateTime CDeMailVerificationResult::getHashAlgoSuitability() const {
+    return AlgoSuitabilityChecker(getAlgorithmSuitability()).getDigestAlgoSuitability(getHashAlgo());
 }
 
 void CDeMailVerificationResult::describe(CReportElements& report) const {
@@ -67,25 +81,18 @@ void CDeMailVerificationResult::describe(CReportElements& report) const {
         report.add("partend", std::to_string(part->getPartEnd()));
         report.close();
     }
-    wxDateTime sent;
-    wxString::const_iterator end;
-    const wxString date = getDeMailDate();
-
     report.open("demail");
     report.add("checkresult", CVerificationResultSign::decodeResult(statusOf(m_deMailCode)));
     report.add("resultcode", CVerificationResultSign::resultCode(m_deMailCode));
     report.add("resultdescription", getAllDescription());
     report.add("version", getDeMailVersion());
     report.add("mustbesigned", getDeMailMustBeSigned());
-    report.add("sendtime", sent.ParseRfc822Date(date, &end) ? sent.Format("%d.%m.%Y, %H:%M:%S") : date);
+    report.add("sendtime", getDeMailDateFormat("%d.%m.%Y, %H:%M:%S"));
     for (const char* name : headerNames) report.add(name, getDeMailHeader(name));
     report.open("algorithm");
     report.open("digest");
     report.add("name", getHashAlgo().Upper());
-    report.add("securitysuitable",
-               CVerificationResultSign::suitability(
-                   AlgoSuitabilityChecker(getAlgorithmSuitability()).getDigestAlgoSuitability(getHashAlgo()),
-                   settings));
+    report.add("securitysuitable", CVerificationResultSign::suitability(getHashAlgoSuitability(), settings));
     const auto addHashes = [&](const char* name, const wxString& given, const wxString& calculated) {
         report.open(name);
         report.add("value", given);
@@ -120,6 +127,10 @@ int CMailBoxVerificationResult::getCheckStatus() const {
     int worst = isAppErrorOccured() ? CHECK_INVALID : CHECK_VALID;
     for (const auto& item : m_items) worst = std::max(worst, item->getResult());
     return worst;
+}
+
+bool CMailBoxVerificationResult::hasWarnings() const {
+    return std::ranges::any_of(m_items, [](const auto& item) { return item->getResult() == CHECK_WARNING; });
 }
 
 int CMailBoxVerificationResult::getErrorCode() const {

@@ -7,8 +7,18 @@
 
 namespace cordelapi::core {
 
+class CDeMailHeaderItem {
+public:
+    CDeMailHeaderItem(const wxString& key, const wxString& value) : m_key(key), m_value(value) {}
+    wxString getKey() const { return m_key; }
+    wxString getValue() const { return m_value; }
+
+private:
+    wxString m_key, m_value;
+};
+
 // Answer to a check of a De-Mail message: whether it keeps the rules, and whether its provider has signed it.
-class CDeMailVerificationResult : public CVerificationResultBase {
+class CDeMailVerificationResult : public CVerificationResultBase, public CAlgorithmsOfResult {
 public:
     // The signature is null when the message has none that could be read.
     CDeMailVerificationResult(const CInputDescriptor& input, int signatureCode, int deMailCode,
@@ -35,9 +45,16 @@ public:
     wxString getSigtype() const override { return getMailBoxItem() ? "DeMail.MailBox" : "DeMail"; }
     int getErrorCode() const override { return orAppError(m_signatureCode); }
 
+    const CPkcs1info* getPKCS1() const { return m_signature ? m_signature->getPkcs1Info() : nullptr; }
+
     // Headers that the report shows, in any letter case; others are left out.
+    static bool doAddDeMailHeader(const wxString& name);
     void appendDeMailHeader(const wxString& name, const wxString& value);
     wxString getDeMailHeader(const wxString& name) const;
+    const std::vector<CDeMailHeaderItem>& getDeMailHeaderList() const { return m_headers; }
+    // When it was sent, in local time; what is no date stays as it is.
+    wxString getDeMailDateFormat(const wxString& format) const;
+    wxDateTime getHashAlgoSuitability() const;
 
     CONFIG_SETTING(std::optional<CMailBoxItem>, getMailBoxItem, setMailBoxItem);  // none: a whole file
     CONFIG_SETTING(wxString, getDeMailVersion, setDeMailVersion);
@@ -54,11 +71,15 @@ protected:
     void describe(CReportElements& report) const override;
 
 private:
+    SignatureAlgorithms algorithms() const override {
+        return {m_signature.get(), getCertificate(), getAlgorithmSuitability()};
+    }
+
     friend class CMailBoxVerificationResult;
     int m_signatureCode;
     int m_deMailCode;
     std::shared_ptr<const CSignatureInfoItem> m_signature;
-    std::vector<std::pair<wxString, wxString>> m_headers;
+    std::vector<CDeMailHeaderItem> m_headers;
 };
 
 // Answer to a check of a mailbox file: one result for each message.
@@ -70,6 +91,12 @@ public:
         m_items.push_back(std::move(item));
     }
     const std::vector<std::unique_ptr<CDeMailVerificationResult>>& getResultItems() const { return m_items; }
+    int getResultItemCount() const { return int(m_items.size()); }
+    const CDeMailVerificationResult* getResultItem(int index) const {  // null: there is none
+        return index >= 0 && index < getResultItemCount() ? m_items[size_t(index)].get() : nullptr;
+    }
+    bool isValid() const { return getCheckStatus() != CHECK_INVALID; }
+    bool hasWarnings() const;
 
     int getSignatureCount() const override { return int(m_items.size()); }
     int getCheckStatus() const override;  // the worst of all messages

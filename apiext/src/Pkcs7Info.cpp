@@ -40,7 +40,9 @@ int write(ByteView certificate, const wxString& path) {
 }
 
 CPkcs7info::CPkcs7info(Bytes message, bool ssl, const wxString& caPath)
-    : m_bytes(std::move(message)),
+    : m_ssl(ssl),
+      m_caPath(caPath),
+      m_bytes(std::move(message)),
       m_der(CPKCS7::FindTimestamp(m_bytes)),
       m_error(CVerificationError::UNREADABLE_MESSAGE) {
     auto read = platform::readCms(m_der);
@@ -57,21 +59,21 @@ CPkcs7info::CPkcs7info(Bytes message, bool ssl, const wxString& caPath)
         if (attribute.oid == attributeCertificate && !attribute.values.empty()) add(attribute.values[0]);
     const ByteView signer = platform::signerCertificate(m_message, 0);
     if (!signer.empty()) m_signer = std::make_shared<CCertRaw>(signer, CCertRaw::CERT, ssl, caPath);
-    readTime(ssl, caPath);
+    readTime();
 }
 
-void CPkcs7info::readTime(bool ssl, const wxString& caPath) {
+void CPkcs7info::readTime() {
     const platform::CmsSigner& signer = m_message.signers[0];
     int64_t time = m_isTimeStamp ? CPKCS7::GetTimestampDateTime(m_message.content.value_or(ByteView()))
                                  : CPKCS7::GetSigningTime(signer);
     // The earliest time stamp by a trusted authority counts.
     const auto take = [&](ByteView token) {
         const int64_t stamped = CPKCS7::GetStampedTime(token, signer.signature);
-        if (!stamped || (m_timeFromStamp && stamped >= time) || !isTrustedStamp(token, caPath)) return;
+        if (!stamped || (m_timeFromStamp && stamped >= time) || !isTrustedStamp(token, m_caPath)) return;
         time = stamped;
         m_timeFromStamp = true;
     };
-    if (ssl && !m_isTimeStamp)
+    if (m_ssl && !m_isTimeStamp)
         for (const auto& attribute : signer.unsignedAttributes)
             if (attribute.oid == timeStampToken) std::ranges::for_each(attribute.values, take);
     m_signingTime = fromSeconds(time);
@@ -91,6 +93,20 @@ bool CPkcs7info::isRSASSA_PSS() const {
 
 int CPkcs7info::getDigestAlgo() const {
     return m_error == 0 ? CordelCrypto::CHash::getHashAlgo(m_message.signers[0].digestOid) : 0;
+}
+
+std::unique_ptr<CCertRaw> CPkcs7info::certificate(const std::vector<ByteView>& from, int index) const {
+    if (index < 0 || size_t(index) >= from.size() || from[size_t(index)].empty()) return nullptr;
+    return std::make_unique<CCertRaw>(from[size_t(index)], CCertRaw::CERT, m_ssl, m_caPath);
+}
+
+std::unique_ptr<CCRL> CPkcs7info::getCRL(int index) const {
+    if (index < 0 || index >= getCRLNum()) return nullptr;
+    return std::make_unique<CCRL>(m_message.crls[size_t(index)]);
+}
+
+wxString CPkcs7info::getSignAlgoOID() const {
+    return m_error == 0 ? text::fromLatin1(m_message.signers[0].signatureOid) : wxString();
 }
 
 Bytes CPkcs7info::getTimeStamp() const {

@@ -31,8 +31,23 @@ public:
     bool isTimeStamp() const { return m_isTimeStamp; }
     bool isRSASSA_PSS() const;
 
+    platform::ByteView getPkcs7blob() const { return m_der; }
+    int getVersion() const { return m_message.version; }
+
+    // What the message carries. Null for an index that it doesn't have.
+    int getCertNum() const { return int(m_message.certificates.size()); }
+    std::unique_ptr<CCertRaw> getCert(int index) const { return certificate(m_message.certificates, index); }
+    int getCRLNum() const { return int(m_message.crls.size()); }
+    std::unique_ptr<CCRL> getCRL(int index) const;
+    // The signers in their order; the certificate is null, too, when the message doesn't carry it.
+    int getSignerCertNum() const { return int(m_message.signers.size()); }
+    std::unique_ptr<CCertRaw> getSignerCert(int index) const {
+        return certificate(platform::signerCertificates(m_message), index);
+    }
+
     // Of the first signer. His certificate is null when the message doesn't carry it.
     const std::shared_ptr<CCertRaw>& getSignerCert() const { return m_signer; }
+    wxString getSignAlgoOID() const;
     // Everybody who signed. The time is the first signer's, and of whoever names none.
     std::vector<CordelCrypto::CPKCS7::SignedBy> getSigners(const wxDateTime& time) const;
     int getDigestAlgo() const;  // by HashNumber
@@ -55,8 +70,11 @@ public:
     bool fits(const CordelCrypto::CPKCS7::Digests& digestOfDocument, bool contentIsHash = false) const;
 
 private:
-    void readTime(bool ssl, const wxString& caPath);
+    void readTime();
+    std::unique_ptr<CCertRaw> certificate(const std::vector<platform::ByteView>& from, int index) const;
 
+    const bool m_ssl;
+    const wxString m_caPath;
     const platform::Bytes m_bytes;  // where the next two lead
     const platform::ByteView m_der;
     platform::CmsMessage m_message;
@@ -66,6 +84,26 @@ private:
     std::vector<CCertRaw> m_attributeCerts;
     wxDateTime m_signingTime{time_t(0)};
     bool m_timeFromStamp = false;
+};
+
+// A bare RSA signature with its signer.
+class CPkcs1info {
+public:
+    CPkcs1info(platform::ByteView signature, std::shared_ptr<CCertRaw> signer,
+               CordelCrypto::CPKCS7::SignedHash hash)
+        : m_signature(signature.begin(), signature.end()),
+          m_signer(std::move(signer)),
+          m_hash(std::move(hash)) {}
+
+    const platform::Bytes& getPkcs1blob() const { return m_signature; }
+    const platform::Bytes& getDataValue() const { return m_hash.hash; }  // opened with the signer's key
+    int getDigestAlgo() const { return m_hash.algorithm; }               // by HashNumber
+    const std::shared_ptr<CCertRaw>& getSignerCert() const { return m_signer; }
+
+private:
+    platform::Bytes m_signature;
+    std::shared_ptr<CCertRaw> m_signer;
+    CordelCrypto::CPKCS7::SignedHash m_hash;
 };
 
 }

@@ -55,9 +55,20 @@ CSignatureInfoItem::Type typeOf(const wxString& subFilter) {
     return CSignatureInfoItem::PDF_PKCS7;
 }
 
-wxDateTime dateOf(const std::string& file) {
-    const auto facts = platform::fileFacts(file);
-    return fromSeconds(facts ? facts->created : 0);
+// Some programs write fractions of a second or leave the apostrophes out: D:20200615120000.25+0200. The rest
+// of what isn't the standard's is no zone, so the date is local time.
+wxString standardDate(const std::string& text) {
+    const std::string date = CPdfHelper::Convert8824DoubleH(text);
+    constexpr size_t withoutZone = 16;
+    const std::string start = date.substr(0, withoutZone);
+    if (CPdfHelper::IsValidDateString(date) || !CPdfHelper::IsValidDateString(start))
+        return text::fromBytes(date);
+    std::string zone;
+    for (const char c : date.substr(std::min(date.find_first_of("+-Z", withoutZone), date.size())))
+        if (c != '\'') zone += c;
+    if (zone.size() == 3) zone += "00";
+    if (zone.size() == 5) zone = zone.substr(0, 3) + "'" + zone.substr(3) + "'";
+    return text::fromBytes(CPdfHelper::IsValidDateString(start + zone) ? start + zone : start);
 }
 
 bool isSet(const wxDateTime& time) {
@@ -65,6 +76,9 @@ bool isSet(const wxDateTime& time) {
 }
 
 }
+
+CSignatureInfoItem::File::File(const wxString& name)
+    : name(name), facts(platform::fileFacts(text::path(name)).value_or(platform::FileFacts())) {}
 
 void CSignatureInfoItem::takeMessage(Bytes message, const CVerificationDescriptor& settings) {
     auto read =
@@ -91,6 +105,7 @@ void CSignatureInfoItem::takeSignature(ByteView signature, ByteView certificate,
     m_signer = std::make_shared<CCertRaw>(certificate, CCertRaw::CERT, settings.isSSLActive(),
                                           settings.getSslCaPath());
     const auto stated = CPKCS7::GetHashFromPKCS1Signature(signature, certificate);
+    m_pkcs1 = std::make_unique<CPkcs1info>(signature, m_signer, stated.value_or(CPKCS7::SignedHash()));
     if (!stated) return;
     m_digestAlgo = stated->algorithm;
     for (const HashAlg algorithm : {HashAlg::sha1, HashAlg::sha256, HashAlg::sha384, HashAlg::sha512,
@@ -116,6 +131,38 @@ wxString CSignatureInfoItem::getDateString() const {
     return isSet(time) ? time.Format("D:%Y%m%d%H%M%S+00'00'", wxDateTime::UTC) : wxString();
 }
 
+wxString CSignatureInfoItem::getContents() const {
+    CPdf pdf;
+    std::string contents;
+    if (m_embedded && pdf.Open(text::path(m_document.name)) == 0)
+        pdf.GetSignatureField(m_number, CPdf::CONTENTS, contents);
+    return text::fromLatin1(contents).Lower();
+}
+
+Bytes CSignatureInfoItem::getSignedHash() const {
+    const std::string file = text::path(m_document.name);
+    if (m_type == ENVELOPED) {
+        const ByteView content = m_pkcs7->getContent().value_or(ByteView());
+        return {content.begin(), content.end()};
+    }
+    if (m_type == DETACHED) return platform::readFile(file).value_or(Bytes());
+    if (m_type == TIFF) {
+        CTiff tiff(file);
+        CPieces data;
+        return tiff.isValid() && tiff.getSignedData(uint32_t(m_number), data) == 0 ? data.joined() : Bytes();
+    }
+    CPdf pdf;
+    std::array<std::string_view, 2> covered;
+    if (!m_embedded || pdf.Open(file) != 0 || pdf.GetSignatureBlob(m_number, covered) != 0) return {};
+    Bytes data(covered[0].begin(), covered[0].end());
+    data.insert(data.end(), covered[1].begin(), covered[1].end());
+    return data;
+}
+
+bool CSignatureInfoItem::CheckTime(const wxDateTime& time) const {
+    return m_signer && m_signer->isValidSigningTime(time.IsValid() ? time : getDate());
+}
+
 bool CSignatureInfoItem::CheckPerson() const {
     if (m_signerName.empty()) return true;
     if (!m_signer) return false;
@@ -132,6 +179,7 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
     found.m_error = pdf.Open(text::path(file));
     if (found.m_error != 0) return found;
     const int count = pdf.PdfGetNumSignatures();
+    const CSignatureInfoItem::File document(file);
     if (monitor) monitor->stepDone();
     for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
         const auto entry = [&](CPdf::SignatureField field) {
@@ -141,13 +189,15 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
             return text::fromBytes(value);
         };
         const wxString subFilter = entry(CPdf::SUBFILTER);
-        const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(typeOf(subFilter)));
+        const std::shared_ptr<CSignatureInfoItem> item(
+            new CSignatureInfoItem(typeOf(subFilter), document, {}));
         item->m_number = i;
         item->m_embedded = true;
         item->m_subFilter = subFilter;
         item->m_reason = entry(CPdf::REASON);
         item->m_location = entry(CPdf::LOCATION);
-        item->m_dateText = text::fromBytes(CPdfHelper::Convert8824DoubleH(text::latin1(entry(CPdf::DATE))));
+        item->m_dateText = standardDate(text::latin1(entry(CPdf::DATE)));
+        item->m_byteRange = entry(CPdf::BYTERANGE);
         item->m_signerContact = entry(CPdf::CONTACTINFO);
         item->m_signerName = entry(CPdf::NAME);
 
@@ -181,7 +231,7 @@ CSignatureInfo CSignatureInfo::ofTiff(const wxString& file, const CVerificationD
     CSignatureInfo found;
     CTiff tiff(text::path(file));
     const int count = tiff.isValid() ? tiff.getSignatureCount() : 0;
-    const wxDateTime fileDate = dateOf(text::path(file));
+    const CSignatureInfoItem::File both(file);
     for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
         CPieces signature, data;
         int error = tiff.getSignature(uint32_t(i), signature);
@@ -190,9 +240,10 @@ CSignatureInfo CSignatureInfo::ofTiff(const wxString& file, const CVerificationD
             found.m_error = error;
             continue;
         }
-        const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(CSignatureInfoItem::TIFF));
+        const std::shared_ptr<CSignatureInfoItem> item(
+            new CSignatureInfoItem(CSignatureInfoItem::TIFF, both, both));
         item->m_number = i;
-        item->m_fileDate = fileDate;
+        item->m_fileDate = item->getDtSigCreated();
         item->takeMessage(signature.joined(), settings);
         item->compareWith(remembered([&](HashAlg algorithm) { return data.digest(algorithm); }));
         found.m_items.push_back(item);
@@ -210,8 +261,10 @@ CSignatureInfo CSignatureInfo::ofFile(const wxString& document, const wxString& 
         return found;
     }
     const bool isDocument = !message->empty() && platform::isSameFile(documentPath, path);
-    const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(CSignatureInfoItem::DETACHED));
-    item->m_fileDate = dateOf(path);
+    using File = CSignatureInfoItem::File;
+    const std::shared_ptr<CSignatureInfoItem> item(
+        new CSignatureInfoItem(CSignatureInfoItem::DETACHED, File(document), File(signature)));
+    item->m_fileDate = item->getDtSigCreated();
     item->takeMessage(std::move(*message), settings);
     const auto content = item->m_pkcs7 ? item->m_pkcs7->getContent() : std::nullopt;
     if (isDocument && content && !item->m_pkcs7->isTimeStamp()) {
@@ -242,7 +295,9 @@ CSignatureInfo CSignatureInfo::ofDeMail(const wxString& file, const CMailBoxItem
         found.m_error = noDeMailSignature;
         return found;
     }
-    const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(CSignatureInfoItem::DEMAIL));
+    const CSignatureInfoItem::File both(file);
+    const std::shared_ptr<CSignatureInfoItem> item(
+        new CSignatureInfoItem(CSignatureInfoItem::DEMAIL, both, both));
     // Such a signature names no time; the message does.
     wxString::const_iterator end;
     if (!item->m_fileDate.ParseRfc822Date(text::fromBytes(message->getDeMailDate()), &end))

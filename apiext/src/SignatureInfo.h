@@ -9,7 +9,9 @@
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/MailBoxItem.h"
 #include "apiext/src/Pkcs7Info.h"
+#include "apiext/src/Time.h"
 #include "apiext/src/VerifySettings.h"
+#include "platform/Files.h"
 
 namespace cordelapi::core {
 
@@ -30,9 +32,23 @@ public:
     };
 
     int getSignaturenNum() const { return m_number; }  // from 0
+    int getSigType() const { return m_type; }
+    bool isEmbedded() const { return m_embedded; }  // in a PDF
     bool sigCoversDoc() const { return m_coversDoc; }
 
+    // The document and the file that holds the signature, which is none of its own in a PDF; as they were
+    // when the signature was read. Without a file all numbers and times are 0.
+    wxString getDocFilename() const { return m_document.name; }
+    wxString getSigFilename() const { return m_signatureFile.name; }
+    uint64_t getFilesize() const { return m_document.facts.size; }
+    uint64_t getSigFilesize() const { return m_signatureFile.facts.size; }
+    wxDateTime getDtCreated() const { return fromSeconds(m_document.facts.created); }
+    wxDateTime getDtLastChanged() const { return fromSeconds(m_document.facts.modified); }
+    wxDateTime getDtSigCreated() const { return fromSeconds(m_signatureFile.facts.created); }
+    wxDateTime getDtSigLastChanged() const { return fromSeconds(m_signatureFile.facts.modified); }
+
     const CPkcs7info* getPkcs7Info() const { return m_pkcs7.get(); }  // null: unreadable, or a bare signature
+    const CPkcs1info* getPkcs1Info() const { return m_pkcs1.get(); }  // null: unreadable, or a CMS message
     // Null when it isn't with the signature.
     const std::shared_ptr<CCertRaw>& getSignerCert() const { return m_signer; }
     int getDigestAlgo() const { return m_digestAlgo; }  // by HashNumber, 0 unknown
@@ -44,6 +60,7 @@ public:
     wxString getSignername() const { return m_signerName; }
     wxString getSignercontact() const { return m_signerContact; }
     wxString getSubFilter() const { return m_subFilter; }
+    wxString getByteRange() const { return m_byteRange; }  // "[0 840 16986 512]"
     wxString getDateString() const;  // "D:20200615120000+02'00'"; without one, the time of signing
 
     // What the signature says, else the PDF or the file's own date.
@@ -54,12 +71,26 @@ public:
     wxString getSignedHashStr() const { return m_signedHash; }
     wxString getCalculatedHashStr() const { return m_calculatedHash; }
 
+    // These two may be large, so they are read from the document when somebody asks: the room for a PDF
+    // signature in hexadecimal, and what the signature covers.
+    wxString getContents() const;
+    platform::Bytes getSignedHash() const;
+
     bool CheckIntegrity() const { return m_intact; }
     bool CheckPerson() const;  // passes without a name to compare
+    // Whether the signer's certificate was valid then: at the time of signing, unless another is given.
+    bool CheckTime(const wxDateTime& time = wxDateTime()) const;
 
 private:
     friend class CSignatureInfo;
-    explicit CSignatureInfoItem(Type type) : m_type(type) {}
+    struct File {
+        wxString name;
+        platform::FileFacts facts{};
+        File() = default;
+        explicit File(const wxString& name);
+    };
+    CSignatureInfoItem(Type type, const File& document, const File& signatureFile)
+        : m_type(type), m_document(document), m_signatureFile(signatureFile) {}
     void takeMessage(platform::Bytes message, const CVerificationDescriptor& settings);
     void compareWith(const CordelCrypto::CPKCS7::Digests& digestOfDocument);
     void takeSignature(platform::ByteView signature, platform::ByteView certificate,
@@ -67,13 +98,15 @@ private:
                        const CordelCrypto::CPKCS7::Digests& digestOfDocument);
 
     Type m_type;
+    File m_document, m_signatureFile;
     int m_number = 0;
     bool m_embedded = false;
     bool m_coversDoc = true;
     std::unique_ptr<CPkcs7info> m_pkcs7;
+    std::unique_ptr<CPkcs1info> m_pkcs1;
     std::shared_ptr<CCertRaw> m_signer;
     int m_digestAlgo = 0;
-    wxString m_reason, m_location, m_signerName, m_signerContact, m_subFilter, m_dateText;
+    wxString m_reason, m_location, m_signerName, m_signerContact, m_subFilter, m_dateText, m_byteRange;
     wxDateTime m_fileDate{time_t(0)};  // of the signature file, or of the message
     wxString m_signedHash, m_calculatedHash;
     bool m_intact = false;

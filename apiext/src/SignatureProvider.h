@@ -3,6 +3,7 @@
 #include <wx/object.h>
 #include <wx/string.h>
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -50,6 +51,10 @@ public:
     bool AttachErrorCodeResolver(const IErrorCodeResolver* resolver);
     bool AttachAlgorithmSuitability(CAlgorithmSuitability* suitability);
     bool AttachTrustedCertList(CTrustedCertList* list);
+    // The answers of responders and list servers, which several providers may share as long as only one of
+    // them checks at a time. Null brings back the provider's own.
+    void setRevocationList(CRevokationCache* cache) { m_revocations = cache ? cache : &m_ownRevocations; }
+    CRevokationCache* getRevocationList() const { return m_revocations; }
 
     // Modes other than the certificate store need the SSL flavour; refused, the mode is 0. Change it only
     // while no session is open.
@@ -125,6 +130,9 @@ public:
     // Writes a time stamp of the input, asked from the descriptor's server.
     CSignatureStatus TimestampDocument(const wxString& inputFile, const wxString& outputFile,
                                        const CSignatureDescriptor* descriptor);
+    // Who made the last time stamp: that of TimestampDocument, or of a PDF that a key of the SSL flavour
+    // signed. Null when the last document has none.
+    std::shared_ptr<const CCertRaw> GetTimeStampSignCert() const;
     // Bare signatures and decryption, with keys of the SSL flavour only. The results are touched on success.
     CSignatureStatus SignHash(const CSignHashInput& input, const CCertRaw& certificate,
                               CSignHashResult& result, const CSignSession* session);
@@ -269,6 +277,7 @@ private:
                        IProgressMonitor* monitor = nullptr, int step = 0) const;
     int checkCertRevocation(CCertRaw& certificate, const CVerificationDescriptor& settings,
                             const wxDateTime& signingTime) const;
+    void keepTimeStamp(platform::ByteView token);
     // SignatureProviderDss.cpp
     struct SignedPdf {
         const wxString& file;
@@ -290,7 +299,9 @@ private:
     int m_ocspRetryCount = 0;
     std::unique_ptr<CProxySettings> m_proxy;
     mutable std::mutex m_revocationsInUse;
-    mutable CRevokationCache m_revocations;  // what responders and list servers have said
+    CRevokationCache m_ownRevocations;
+    CRevokationCache* m_revocations = &m_ownRevocations;
+    std::atomic<std::shared_ptr<const platform::Bytes>> m_timeStamp;  // of the last document
 };
 
 }

@@ -72,7 +72,7 @@ CSignatureStatus CSignatureProvider::addValidationData(const SignedPdf& pdf) con
     settings.setVerificationMethod(Settings::OCSP);
     settings.setVerificationObject(Settings::INTEGRITY | Settings::TIME | Settings::REVOCATION);
     // Answers that came a moment ago will do.
-    const wxDateTime time = pdf.signingTime - wxTimeSpan::Seconds(m_revocations.getValitidy());
+    const wxDateTime time = pdf.signingTime - wxTimeSpan::Seconds(m_revocations->getValitidy());
 
     CDSSCertItemList items;
     const auto check = [&](const CCertRaw& certificate) {

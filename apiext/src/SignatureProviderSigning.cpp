@@ -46,7 +46,13 @@ struct Job {
     }
 };
 
-int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
+// The token that a signature was given.
+struct TimeStamp {
+    unsigned char token[cordelapi_room::timestampToken];
+    uint32_t length = 0;
+};
+
+int signPdf(const Job& job, bool ssl, const wxDateTime& time, TimeStamp& stamp) {
     const CSignatureDescriptor& descriptor = job.descriptor;
     const CSignatureFormField* fields =
         descriptor.isVisibleSignature() ? descriptor.getFormfields() : nullptr;
@@ -58,15 +64,13 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
     const std::string signer = text::latin1(job.certificate.getDisplayname());
     const int hash = descriptor.getSignatureHashAlgo();
     const int lock = descriptor.getLockAfterSignLockAction();
-    unsigned char token[cordelapi_room::timestampToken];
-    uint32_t tokenLength = 0;
 
     if (ssl && !visible) {
         const auto function = apiSSL().SignPDFDocumentSSL2008;
         if (!function) return Job::missing("SignPDFDocumentSSLEx");
         return function(job.input.c_str(), job.output.c_str(), reason.c_str(), location.c_str(),
                         signer.c_str(), PDFdate(time).c_str(), job.certificate.getSSLx509Cert(), job.session,
-                        hash, job.chain, job.chainLength, token, &tokenLength, lock, contact);
+                        hash, job.chain, job.chainLength, stamp.token, &stamp.length, lock, contact);
     }
 
     // A box without extent makes an invisible signature.
@@ -92,8 +96,8 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
                         reason.c_str(), location.c_str(), signer.c_str(), appearance.date.c_str(),
                         job.certificate.getSSLx509Cert(), job.session, descriptor.isShowAdobeLayer(),
                         hasBackground, background.c_str(), appearance.lines.data(), count, hash, job.chain,
-                        job.chainLength, token, &tokenLength, lock, descriptor.isIgnorePNGTransparency(),
-                        contact);
+                        job.chainLength, stamp.token, &stamp.length, lock,
+                        descriptor.isIgnorePNGTransparency(), contact);
     }
     const auto function = api().SignPDFDocumentVisible2008;
     if (!function) return Job::missing("SignPDFDocumentVisibleEx");
@@ -101,7 +105,7 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time) {
                     job.certificate.getCryptoApiID(), 0, reason.c_str(), location.c_str(), signer.c_str(),
                     appearance.date.c_str(), job.session, descriptor.isShowAdobeLayer(), hasBackground,
                     background.c_str(), appearance.lines.data(), count, hash, job.chain, job.chainLength,
-                    token, &tokenLength, lock, descriptor.isIgnorePNGTransparency(), contact);
+                    stamp.token, &stamp.length, lock, descriptor.isIgnorePNGTransparency(), contact);
 }
 
 // What a key of the SSL flavour makes of some octets. The output is touched on success only.
@@ -141,11 +145,11 @@ int signDigest(const Job& job) {
     return CSignatureStatus::NOT_AVAILABLE;
 }
 
-int sign(const Job& job, bool ssl, const wxDateTime& time) {
+int sign(const Job& job, bool ssl, const wxDateTime& time, TimeStamp& stamp) {
     const CSignatureDescriptor& descriptor = job.descriptor;
     const int storeIndex = job.certificate.getCryptoApiID();
     const X509Handle handle = job.certificate.getSSLx509Cert();
-    if (descriptor.isEmbeddedSignature()) return signPdf(job, ssl, time);
+    if (descriptor.isEmbeddedSignature()) return signPdf(job, ssl, time, stamp);
     if (descriptor.isTiffEmbeddedSignature()) {
         logger.info("create a embedded tiff signature(s)");
         return ssl ? job.sign("SignTIFFDocumentSSL", apiSSL().SignTIFFDocumentSSL, nullptr, handle)
@@ -196,7 +200,9 @@ CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, con
         job.chain = session->getCertificateChainList().data();
         job.chainLength = session->getCertificateChainListSize();
     }
-    const int code = guarded(logger, job.input, [&] { return sign(job, m_sslActive, signingTime); });
+    TimeStamp stamp;
+    const int code = guarded(logger, job.input, [&] { return sign(job, m_sslActive, signingTime, stamp); });
+    keepTimeStamp(code == 0 ? platform::ByteView(stamp.token, stamp.length) : platform::ByteView());
     lock.unlock();  // a responder may keep us waiting
     if (code == 0 && descriptor->isEmbeddedSignature() && IsAddDSSInformationToPDF())
         return addValidationData({outputFile, *certificate, session, signingTime});
@@ -224,8 +230,21 @@ CSignatureStatus CSignatureProvider::TimestampDocument(const wxString& inputFile
             data->data(), uint32_t(data->size()), text::latin1(descriptor->getTimestampURL()).c_str(),
             descriptor->getSignatureHashAlgo(), token.data(), &tokenLength, response.data(), &responseLength);
     });
-    if (code == 0 && !platform::writeFile(output, std::span(token).first(tokenLength))) code = OUTPUT_FILE;
+    token.resize(code == 0 ? tokenLength : 0);
+    if (code == 0 && !platform::writeFile(output, token)) code = OUTPUT_FILE;
+    keepTimeStamp(token);
     return status(scope.result(code));
+}
+
+void CSignatureProvider::keepTimeStamp(platform::ByteView token) {
+    m_timeStamp = std::make_shared<const platform::Bytes>(token.begin(), token.end());
+}
+
+std::shared_ptr<const CCertRaw> CSignatureProvider::GetTimeStampSignCert() const {
+    const auto token = m_timeStamp.load();
+    if (!token || token->empty()) return nullptr;
+    const CPkcs7info stamp(*token, m_sslActive, getCApath());
+    return stamp.isTimeStamp() ? stamp.getSignerCert() : nullptr;
 }
 
 CSignatureStatus CSignatureProvider::SignHash(const CSignHashInput& input, const CCertRaw& certificate,

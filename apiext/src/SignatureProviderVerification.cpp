@@ -108,7 +108,7 @@ int CSignatureProvider::checkCertRevocation(CCertRaw& certificate, const Setting
     if (certificate.isSelfsigned()) return int(Error::SELF_SIGNED);
     const std::lock_guard lock(
         m_revocationsInUse);  // not the lock of signing: a responder may keep us waiting
-    certificate.setRevocationList(&m_revocations);
+    certificate.setRevocationList(m_revocations);
     certificate.setSignatureTime(signingTime);
     wxDateTime revoked(time_t(0));
     const int result =
@@ -165,8 +165,8 @@ std::unique_ptr<CVerificationResult> CSignatureProvider::checkDocument(const CIn
                     stepsOfOne * number,
                     wxString::Format(CMsg::getMsgText(CMsg::CHECKING_SIGNATURE), number + 1, count) + "\n" +
                         CMsg::getMsgText(CMsg::READING_FIELD));
-            result->appendResultItem(
-                std::make_unique<CVerificationResultItem>(checkSignature(*signature, settings), signature));
+            result->appendResultItem(std::make_unique<CVerificationResultItem>(
+                checkSignature(*signature, settings), signature, m_suitability));
             if (monitor) monitor->setStep(stepsOfOne * number + 2);
             ++number;
         }

@@ -5,7 +5,7 @@
 namespace cordelapi::core {
 
 // Answer to a check of one signature or time stamp in a file of its own.
-class CDetachedVerificationResult : public CVerificationResultBase {
+class CDetachedVerificationResult : public CVerificationResultBase, public CAlgorithmsOfResult {
 public:
     CDetachedVerificationResult(const CInputDescriptor& input, int code,
                                 std::shared_ptr<const CSignatureInfoItem> signature)
@@ -30,6 +30,10 @@ protected:
     int m_code;
 
 private:
+    SignatureAlgorithms algorithms() const override {
+        return {m_signature.get(), getCertificate(), getAlgorithmSuitability()};
+    }
+
     std::shared_ptr<const CSignatureInfoItem> m_signature;  // null when it couldn't be read
 };
 

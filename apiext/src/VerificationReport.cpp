@@ -101,7 +101,7 @@ wxString CVerificationResultBase::toXML() const {
     for (const wxUniChar c : report.text()) {
         if (c == '\r' || (c.GetValue() > 0xFF && getXMLEncoding() != UTF_8))
             xml << "&#" << unsigned(c.GetValue()) << ";";
-        else if (c >= ' ' || c == '\n' || c == '\t')  // XML has no form for other control characters
+        else
             xml += c;
     }
     return xml;
@@ -112,6 +112,25 @@ void CVerificationResultBase::appendToXMLWriter(CXMLWriter* writer) const {
     writer->setStylesheet(XMLTools::replaceSpecialChars(getStylesheet()));
     CWriterElements report(*writer);
     describeAll(report);
+}
+
+wxString CVerificationResultBase::toXMLElem(int level) const {
+    CTextElements report(level);
+    describe(report);
+    return report.text();
+}
+
+void CVerificationResultBase::appendElemToXMLWriter(CXMLWriter* writer) const {
+    if (!writer) return;
+    CWriterElements report(*writer);
+    describe(report);
+}
+
+wxString CVerificationResultBase::getHashvalue() const {
+    // Hashed now, since most results are never reported; a file that has changed wasn't checked.
+    const wxString hash = hash::CFileHash().getHashString(m_input.getFilename(), 2);
+    const bool same = m_file && platform::fileFacts(text::path(m_input.getFilename())) == m_file;
+    return same ? hash : wxString();
 }
 
 void CVerificationResultBase::describeAll(CReportElements& report) const {
@@ -162,11 +181,8 @@ void CVerificationResultBase::describeDocument(CReportElements& report) const {
         report.add("size", std::to_string(m_file->size));
         report.add("created", date(m_file->created));
         report.add("lastmodified", date(m_file->modified));
-        // Hashed now, since most results are never reported; a file that has changed wasn't checked.
-        const wxString hash = hash::CFileHash().getHashString(m_input.getFilename(), 2);
-        const bool same = platform::fileFacts(text::path(m_input.getFilename())) == m_file;
         report.property("algo", "SHA-256");
-        report.add("hash", same ? hash : wxString());
+        report.add("hash", getHashvalue());
     }
     report.close();
 }
@@ -175,6 +191,20 @@ void CVerificationResult::describe(CReportElements& report) const {
     report.open("signatures");
     for (int position = 0; const auto& item : m_items) item->describe(report, ++position, *this);
     report.close();
+}
+
+wxString CVerificationResultItem::toXML(int position, const CVerificationResultBase& document) const {
+    constexpr int tabs = 2;
+    CTextElements report(tabs);
+    describe(report, position, document);
+    return report.text();
+}
+
+void CVerificationResultItem::appendToXMLWriter(CXMLWriter* writer, int position,
+                                                const CVerificationResultBase& document) const {
+    if (!writer) return;
+    CWriterElements report(*writer);
+    describe(report, position, document);
 }
 
 void CVerificationResultItem::describe(CReportElements& report, int position,
@@ -197,7 +227,7 @@ void CVerificationResultItem::describe(CReportElements& report, int position,
             "(embedded RFC3161 timestamp)");
         report.add("signaturetimesource", signature.isDateFromTimestamp() ? "timestamptoken" : "document");
         report.add("signer", getSignerName());
-        report.add("issuer", getCertificate() ? getCertificate()->getIssuerCN() : wxString());
+        report.add("issuer", getIssuerName());
         report.add("location", signature.getLocation());
         report.add("reason", signature.getReason());
         report.add("contactinfo", signature.getSignercontact());

@@ -10,6 +10,7 @@
 
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/Setting.h"
+#include "apiext/src/SignatureAlgorithms.h"
 #include "apiext/src/SignatureInfo.h"
 #include "apiext/src/VerificationError.h"
 #include "apiext/src/VerifySettings.h"
@@ -65,9 +66,16 @@ public:
     bool isCheckFailure() const { return getCheckStatus() == CHECK_INVALID; }
     wxString getErrorMsg() const;  // what the attached catalogue says about the code
 
+    const CInputDescriptor& getInputDescriptor() const { return m_input; }
+    // SHA-256 of the document, in hexadecimal; empty when it isn't any more what was checked.
+    wxString getHashvalue() const;
+
     // The report as a document of its own, and as a part of the writer's.
     wxString toXML() const;
     void appendToXMLWriter(CXMLWriter* writer) const;
+    // Only what it says about the signatures, without the summary and the document.
+    wxString toXMLElem(int level) const;
+    void appendElemToXMLWriter(CXMLWriter* writer) const;
 
     enum Encoding { ISO_8859_1 = 0, UTF_8 = 1 };
 
@@ -101,10 +109,12 @@ private:
 };
 
 // One examined signature of a document.
-class CVerificationResultItem : public wxObject {
+class CVerificationResultItem : public wxObject, public CAlgorithmsOfResult {
 public:
-    CVerificationResultItem(int code, std::shared_ptr<const CSignatureInfoItem> signature)
-        : m_code(code), m_signature(std::move(signature)) {}
+    // The policy is borrowed and may be null.
+    CVerificationResultItem(int code, std::shared_ptr<const CSignatureInfoItem> signature,
+                            const CAlgorithmSuitability* policy)
+        : m_code(code), m_signature(std::move(signature)), m_policy(policy) {}
 
     int getResult() const { return checkStatus(m_code); }
     int getErrorCode() const { return m_code; }  // of CVerificationError
@@ -112,13 +122,28 @@ public:
     int getSignaturIndex() const { return m_signature->getSignaturenNum(); }  // from 0
     const CCertRaw* getCertificate() const { return m_signature->getSignerCert().get(); }
     const CSignatureInfoItem& getSI() const { return *m_signature; }
+    wxString getName() const { return m_signature->getSignername(); }
     wxString getSignerName() const;  // as the signature says, else the certificate
+    wxString getIssuerName() const { return getCertificate() ? getCertificate()->getIssuerCN() : wxString(); }
+    wxString getReason() const { return m_signature->getReason(); }
+    wxString getLocation() const { return m_signature->getLocation(); }
+    wxString getSignerContact() const { return m_signature->getSignercontact(); }
+    wxDateTime getSignatureTime() const { return m_signature->getDate(); }
+    bool sigCoversDoc() const { return m_signature->sigCoversDoc(); }
 
+    // Its part of the report about the document, where it has a position from 1.
+    wxString toXML(int position, const CVerificationResultBase& document) const;
+    void appendToXMLWriter(CXMLWriter* writer, int position, const CVerificationResultBase& document) const;
     void describe(CReportElements& report, int position, const CVerificationResultBase& document) const;
 
 private:
+    SignatureAlgorithms algorithms() const override {
+        return {m_signature.get(), getCertificate(), m_policy};
+    }
+
     int m_code;
     std::shared_ptr<const CSignatureInfoItem> m_signature;
+    const CAlgorithmSuitability* m_policy;
 };
 
 // Answer to a check of the signatures inside a document.

@@ -2,9 +2,8 @@
 
 #include <optional>
 
-#include "apiext/src/AlgoSuitabilityChecker.h"
 #include "apiext/src/ReportElements.h"
-#include "apiext/src/Text.h"
+#include "apiext/src/SignatureAlgorithms.h"
 #include "apiext/src/XMLTools.h"
 
 namespace cordelapi::core {
@@ -49,39 +48,12 @@ void addGroup(CReportElements& report, const char* name, int code, const Flag (&
     report.close();
 }
 
-// Until when an algorithm is suitable for signing, and for checking what was signed.
-void addAlgorithm(CReportElements& report, const char* name, const wxString& algorithm,
-                  const wxDateTime& signing, const wxDateTime& checking, const CReportSettings* settings) {
+void addAlgorithm(CReportElements& report, const char* name, const SignatureAlgorithms::Algorithm& algorithm,
+                  const CReportSettings* settings) {
     report.open(name);
-    report.add("name", algorithm);
-    report.add("securitysuitable", CVerificationResultSign::suitability(signing, settings));
-    report.add("securitysuitableverify", CVerificationResultSign::suitability(checking, settings));
-    report.close();
-}
-
-void addAlgorithms(CReportElements& report, const CSignatureInfoItem* signature, const CCertRaw* certificate,
-                   const CVerificationResultBase& result) {
-    using Checker = AlgoSuitabilityChecker;
-    const Checker signing(result.getAlgorithmSuitability(), Checker::SIGNING);
-    const Checker checking(result.getAlgorithmSuitability(), Checker::VERIFICATION);
-    const CReportSettings* settings = result.getSettings().getReportSettings();
-    report.open("algorithms");
-    if (signature && certificate) {
-        const int digest = signature->getDigestAlgo();
-        const auto known = signing.getDigestAlgoSuitabilityInfo(digest);
-        addAlgorithm(report, "digest", known.fromCatalogue ? known.name : Checker::getDigestAlgoName(digest),
-                     known.end, checking.getDigestAlgoSuitability(digest), settings);
-
-        const int length = certificate->getPublicKeyLen();
-        const std::string oid = text::latin1(certificate->getPublicKeyOID());
-        const bool pss = signature->isRSASSA_PSS();
-        const auto key = signing.getCipherAlgoSuitabilityInfo(length, oid, pss);
-        addAlgorithm(report, "cipher",
-                     key.fromCatalogue ? key.name : Checker::getCipherAlgoName(length, oid, pss), key.end,
-                     checking.getCipherAlgoSuitability(length, oid, pss), settings);
-    } else {
-        for (const char* name : {"digest", "cipher"}) addAlgorithm(report, name, "", {}, {}, settings);
-    }
+    report.add("name", algorithm.name);
+    report.add("securitysuitable", CVerificationResultSign::suitability(algorithm.signing, settings));
+    report.add("securitysuitableverify", CVerificationResultSign::suitability(algorithm.checking, settings));
     report.close();
 }
 
@@ -129,7 +101,11 @@ void CVerificationResultSign::describe(CReportElements& report, const std::funct
     describeStatus(report);
     report.open("details");
     own();
-    addAlgorithms(report, signature, certificate, result);
+    const SignatureAlgorithms algorithms(signature, certificate, result.getAlgorithmSuitability());
+    report.open("algorithms");
+    addAlgorithm(report, "digest", algorithms.digest, settings);
+    addAlgorithm(report, "cipher", algorithms.cipher, settings);
+    report.close();
     if (isSigned) {
         report.comment(
             "signature qualification level: NONE, AES, AESig-QC, AESeal-QC, QES, QESig, QESeal, AESeal");

@@ -48,6 +48,7 @@ public:
 
 private:
     static constexpr size_t mostNested = 1000;
+    static constexpr const char* blanks = " \t\r\n";
 
     struct Open {
         wxXmlNode* node;
@@ -59,7 +60,8 @@ private:
     }
     static void endElement(void* self, const char*) {
         auto& builder = *static_cast<TreeBuilder*>(self);
-        builder.endText();
+        const bool isValue = !builder.m_open.back().lastChild;
+        builder.endText(isValue ? "\r\n" : blanks);
         builder.m_open.pop_back();
     }
     static void characters(void* self, const char* text, int length) {
@@ -82,7 +84,7 @@ private:
     }
 
     void start(const char* name, const char** attributes) {
-        endText();
+        endText(blanks);
         if (m_open.size() >= mostNested) {
             XML_StopParser(m_parser, false);
             return;
@@ -100,9 +102,10 @@ private:
         m_open.push_back({node});
     }
 
-    // White space between elements is no content.
-    void endText() {
-        if (m_text.find_first_not_of(" \t\r\n") != std::string::npos)
+    // White space between elements is no content, but a password may consist of blanks.
+    void endText(const char* ignored) {
+        const bool isLayout = m_text.find_first_of("\r\n") != std::string::npos;
+        if (m_text.find_first_not_of(isLayout ? blanks : ignored) != std::string::npos)
             append(new wxXmlNode(wxXML_TEXT_NODE, "text", wxString::FromUTF8(m_text)));
         m_text.clear();
     }

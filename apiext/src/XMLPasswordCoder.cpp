@@ -1,14 +1,15 @@
 #include "apiext/src/XMLPasswordCoder.h"
 
-#include <stdexcept>
-
 #include "apiext/src/Base64Coder.h"
 #include "apiext/src/Text.h"
+#include "platform/Log.h"
 #include "platform/Settings.h"
 
 namespace cordelapi::core {
 
 namespace {
+
+const platform::Logger logger("CordelAPIExt.CXMLPasswordCoder");
 
 const char* const names[] = {"none", "base64", "appkey"};
 
@@ -16,9 +17,9 @@ const char* const names[] = {"none", "base64", "appkey"};
 const std::string& installationKey() {
     static const std::string key = [] {
         const auto setting = platform::readText(platform::Hive::machine, "passwords", "appkey");
-        // Going on would store passwords that no other program can read.
-        if (!setting || setting->empty()) throw std::runtime_error("setting missing: [passwords] appkey");
-        return text::latin1(text::fromBytes(*setting));
+        // What this program stores it can still read, the others of the installation can't.
+        if (!setting || setting->empty()) logger.error("setting missing: [passwords] appkey");
+        return text::latin1(text::fromBytes(setting.value_or("")));
     }();
     return key;
 }
@@ -33,7 +34,7 @@ void CXMLPasswordCoder::AssignPasswordKey(const wxString& key) {
 
 std::string CXMLPasswordCoder::applyKey(std::string bytes) const {
     const std::string& key = m_key.empty() ? installationKey() : m_key;
-    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] ^= key[i % key.size()];
+    for (size_t i = 0; i < bytes.size() && !key.empty(); ++i) bytes[i] ^= key[i % key.size()];
     return bytes;
 }
 

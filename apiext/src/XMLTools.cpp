@@ -122,10 +122,17 @@ wxString XMLTools::TimeToXML(const wxDateTime& time, const wxString& format, con
     return escape ? replaceSpecialChars(text) : text;
 }
 
+bool XMLTools::isXMLChar(wxUniChar c) {
+    const auto code = c.GetValue();
+    const bool isSurrogate = code >= 0xD800 && code <= 0xDFFF;
+    return code == '\t' || code == '\n' || code == '\r' ||
+           (code >= ' ' && !isSurrogate && code != 0xFFFE && code != 0xFFFF);
+}
+
 wxString XMLTools::replaceSpecialChars(const wxString& text) {
     wxString escaped;
     for (const wxUniChar c : text)
-        if (c.GetValue() >= ' ' || c == '\t' || c == '\n' || c == '\r') escaped += c;  // XML has no others
+        if (isXMLChar(c)) escaped += c;
     escaped.Replace("&", "&amp;");
     escaped.Replace("<", "&lt;");
     escaped.Replace(">", "&gt;");

@@ -27,6 +27,7 @@ public:
                                  bool utc);
 
     static wxString BoolToXML(bool value) { return value ? "true" : "false"; }
+    static bool isXMLChar(wxUniChar c);  // XML has no form for the others
     static wxString replaceSpecialChars(const wxString& text);
     static wxString convertToXMLString(bool value) { return BoolToXML(value); }
     // Also takes texts whose characters are the bytes of a UTF-8 text.

@@ -4,6 +4,7 @@
 
 #include "apiext/src/Base64Coder.h"
 #include "apiext/src/Text.h"
+#include "apiext/src/XMLTools.h"
 #include "platform/Files.h"
 
 namespace cordelapi::core {
@@ -69,7 +70,7 @@ wxString CXMLWriter::escape(const wxString& text, bool attribute) const {
                 attribute ? escaped += reference(c) : escaped += c;
                 break;
             default:
-                if (c.GetValue() < ' ') break;  // XML has no form for other control characters
+                if (!XMLTools::isXMLChar(c)) break;
                 c.GetValue() > last ? escaped += reference(c) : escaped += c;
         }
     }

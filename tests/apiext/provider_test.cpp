@@ -91,10 +91,12 @@ TEST_F(Provider, SignsWithAKeyFile) {
 
     m_provider.SetAddDSSInformationToPDF(true);
     EXPECT_EQ(sign(document("page.pdf", lab::onePagePdf("page")), path("proven.pdf"),
-                   CSignatureDescriptor::PDF, key)
+                   CSignatureDescriptor::PDF | CSignatureDescriptor::TIMESTAMPED, key)
                   .getErrorCode(),
               0);
     EXPECT_TRUE(lab::pdfSignaturesValid(file("proven.pdf")));
+    ASSERT_TRUE(m_provider.GetTimeStampSignCert());
+    EXPECT_EQ(m_provider.GetTimeStampSignCert()->getDisplayname(), "Test Tsa");
 
     const auto session = m_provider.OpenSignSession(m_certificates[0].get(), "");
     CSignHashResult result;
@@ -272,6 +274,7 @@ TEST_F(Provider, TimestampsAFile) {
     descriptor.setTimestampURL(lab::get().tsaUrl());
     EXPECT_EQ(m_provider.TimestampDocument(input, path("stamped.tst"), &descriptor).getErrorCode(), 0);
     EXPECT_TRUE(lab::tokenVerifies(lab::get().file("stamped.tst"), lab::get().file("stamped.txt")));
+    EXPECT_TRUE(m_provider.GetTimeStampSignCert());
     EXPECT_EQ(m_provider.TimestampDocument(input, input, &descriptor).getErrorCode(), -35);
 }
 

@@ -413,6 +413,56 @@ TEST_F(Verification, SignersWithOtherLetters) {
     }
 }
 
+// Their only date says that they were made while the certificate was valid.
+TEST_F(Verification, DatesAsOtherProgramsWriteThem) {
+    const std::string date =
+        text::latin1((wxDateTime::Now() - wxTimeSpan::Days(10)).Format("D:%Y%m%d%H%M%S", wxDateTime::UTC));
+    for (const char* rest : {"+00'00'", "+0200", "-03", ".123Z", ".5+02'00'", " UTC"}) {
+        const std::string pdf =
+            lab::signedPdf("adbe.pkcs7.detached", "/M(" + date + rest + ")", [](const std::string& bytes) {
+                cms("expired", {"-noattr"}, bytes);
+                return lab::readFile(file("message"));
+            });
+        EXPECT_EQ(checkPdf(pdf), 0u) << rest;
+        EXPECT_FALSE(m_pdf->getResults()[0]->toXML(1, *m_pdf).Contains("<timestamp></timestamp>")) << rest;
+    }
+}
+
+// What a program can ask for is enough for openssl to check the signature once more.
+TEST_F(Verification, EverythingAboutASignature) {
+    const std::string pdf =
+        lab::signedPdf("adbe.pkcs7.detached", "/Location(Bonn)", [](const std::string& bytes) {
+            cms("rsa", {"-certfile", file("ca.pem"), "-keyopt", "rsa_padding_mode:pss"}, bytes);
+            return lab::readFile(file("message"));
+        });
+    ASSERT_EQ(checkPdf(pdf), 0u);
+    const CVerificationResultItem& item = *m_pdf->getResults()[0];
+    EXPECT_EQ(item.getLocation(), "Bonn");
+    EXPECT_EQ(item.getCipherAlgoName(), "RSASSA-PSS2048");
+    EXPECT_EQ(item.getCipherAlgoSuitability().FormatISODate(), "2029-12-31");
+    const CSignatureInfoItem& signature = item.getSI();
+    EXPECT_TRUE(signature.isEmbedded());
+    EXPECT_EQ(signature.getFilesize(), pdf.size());
+    EXPECT_TRUE(signature.getByteRange().StartsWith("[0 ")) << signature.getByteRange();
+
+    write("contents", text::latin1(signature.getContents()));
+    lab::writeFile(file("covered"), signature.getSignedHash());
+    run({"python3", "-c",
+         "import sys; open(sys.argv[2], 'wb').write(bytes.fromhex(open(sys.argv[1]).read()))",
+         file("contents"), file("contents.der")});
+    EXPECT_TRUE(lab::cmsVerifies(file("contents.der"), file("covered")));
+
+    const CPkcs7info& message = *signature.getPkcs7Info();
+    EXPECT_EQ(message.getVersion(), 1);
+    EXPECT_EQ(message.getSignAlgoOID(), "1.2.840.113549.1.1.10");
+    ASSERT_EQ(message.getCertNum(), 2);
+    EXPECT_EQ(message.getCRLNum(), 0);
+    EXPECT_EQ(message.getSignerCert(0)->getDisplayname(), "Test Signer RSA");
+    EXPECT_FALSE(message.getCert(2));
+    run({"openssl", "dgst", "-sha256", "-r", "-out", file("sum"), file("checked.pdf")});
+    EXPECT_EQ(text::latin1(m_pdf->getHashvalue().Lower()), read("sum").substr(0, 64));
+}
+
 TEST_F(Verification, PdfsThatGrow) {
     const std::string nss = lab::get().nssFolder();
     write("page.pdf", lab::onePagePdf("page"));
@@ -557,7 +607,7 @@ std::vector<std::string> report(const CVerificationResultBase& result) {
 }
 
 TEST_F(Verification, ReportsWithAnyText) {
-    m_provider.SetClientName(text::fromUtf8("Müller & <Söhne> \"Łódź\""));
+    m_provider.SetClientName(text::fromUtf8("Müller & <Söhne>\uFFFE \"Łódź\"\uFFFF"));
     const auto sign = [](const std::string& bytes) {
         cms("p256", {}, bytes);
         return lab::readFile(file("message"));
@@ -610,7 +660,7 @@ TEST_F(Verification, DeMailMessages) {
 
     const wxString box = text::fromUtf8(lab::get().deMail("box").string());
     const auto all = m_provider.CheckMailBox(CInputDescriptor(box), Verification::all());
-    ASSERT_EQ(all->getResultItems().size(), 3u);
+    ASSERT_EQ(all->getResultItemCount(), 3);
     Steps steps;
     m_provider.CheckMailBox(CInputDescriptor(box), integrity, &steps);
     EXPECT_THAT(steps.log, testing::StartsWith("count 3\n1: Integrity is checked\nstart\n"));

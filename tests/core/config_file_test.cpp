@@ -153,6 +153,11 @@ TEST_F(ConfigFile, PasswordsAreReadByTheirOwnEncodingAndWrittenByThatOfTheFile) 
     ASSERT_TRUE(config.Store());
     EXPECT_THAT(text(), Not(HasSubstr("plain")));
     EXPECT_EQ(load().GetPKCS12ModuleDescriptor()->GetPassword(), password);
+
+    const CConfiguration blanks =
+        load("<pkcs12settings>\n<password>  </password>\n<filename>\n</filename></pkcs12settings>");
+    EXPECT_EQ(blanks.GetPKCS12ModuleDescriptor()->GetPassword(), "  ");
+    EXPECT_EQ(blanks.GetPKCS12ModuleDescriptor()->GetFilename(), "");
 }
 
 TEST_F(ConfigFile, ReadsEditedFilesGenerously) {
