@@ -1,5 +1,6 @@
 #include "platform/Worker.h"
 
+#include "platform/Activity.h"
 #include "platform/Log.h"
 
 namespace platform {
@@ -19,11 +20,17 @@ void Worker::start() {
     join();  // one that was only asked to stop may still be at work
     state_ = State::running;
     alive_ = true;
-    thread_ = std::thread([this] {
-        id_ = std::this_thread::get_id();
-        run();
+    try {
+        thread_ = std::thread([this] {
+            id_ = std::this_thread::get_id();
+            const Activity atWork(Activity::work);
+            run();
+            alive_ = false;
+        });
+    } catch (...) {  // the system has no thread left
         alive_ = false;
-    });
+        throw;
+    }
 }
 
 void Worker::setState(State state) {
@@ -67,12 +74,14 @@ void Worker::repeat(std::chrono::milliseconds pause, const std::function<void()>
 
 bool Worker::waitWhilePaused() {
     std::unique_lock guard(mutex_);
+    const Activity resting(Activity::rest);
     changed_.wait(guard, [this] { return state_ != State::paused; });
     return state_ != State::stopping;
 }
 
 bool Worker::sleepFor(std::chrono::milliseconds duration) {
     std::unique_lock guard(mutex_);
+    const Activity resting(Activity::rest);
     return !changed_.wait_for(guard, duration, [this] { return state_ == State::stopping; });
 }
 

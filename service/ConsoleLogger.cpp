@@ -7,11 +7,13 @@
 #include "core/src/logging/EventWords.h"
 #include "platform/Log.h"
 
-ConsoleLogger::ConsoleLogger() : m_journal(std::getenv("JOURNAL_STREAM") != nullptr) {}
+ConsoleLogger::ConsoleLogger(std::function<void()> onWork)
+    : m_onWork(std::move(onWork)), m_journal(std::getenv("JOURNAL_STREAM") != nullptr) {}
 
 void ConsoleLogger::LogEvent(event::Severity severity, event::Module module, const wxString& file,
                              const wxString& message) {
     using cordelapi::text::utf8;
+    if (module != event::RemoteConnector) m_onWork();
     static constexpr const char* priorities[] = {"<6>", "<6>", "<4>", "<3>", "<2>"};
     std::string line = m_journal ? priorities[severity] : "";
     line += std::string(event::SeverityWord(severity)) + " [" + utf8(event::ModuleWord(module)) + "] ";

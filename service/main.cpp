@@ -11,6 +11,7 @@
 #include <wx/xml/xml.h>
 
 #include <algorithm>
+#include <chrono>
 #include <clocale>
 #include <cstring>
 #include <iostream>
@@ -27,6 +28,7 @@
 #include "platform/Log.h"
 #include "platform/Prompt.h"
 #include "service/ConsoleLogger.h"
+#include "service/Watch.h"
 
 namespace {
 
@@ -124,17 +126,6 @@ bool FurnishHome(const Options& options, const platform::Path& config) {
     return platform::writeFile(config, platform::bytesOf(cordelapi::text::utf8(text)), 0600);
 }
 
-// Blocked before any thread starts, so that nobody but Run takes them.
-sigset_t BlockEndingSignals() {
-    sigset_t ending;
-    ::sigemptyset(&ending);
-    ::sigaddset(&ending, SIGTERM);
-    ::sigaddset(&ending, SIGINT);
-    ::pthread_sigmask(SIG_BLOCK, &ending, nullptr);
-    ::signal(SIGPIPE, SIG_IGN);
-    return ending;
-}
-
 // A batch keeps each of its documents open, and the usual limit is far below what the system allows.
 void AllowManyOpenFiles() {
     rlimit files{};
@@ -143,7 +134,7 @@ void AllowManyOpenFiles() {
     ::setrlimit(RLIMIT_NOFILE, &files);
 }
 
-int Run(const Options& options, const sigset_t& ending) {
+int Run(const Options& options, Watch& watch) {
     using cordelapi::text::fromBytes;
     CSetup::APPLICATION_MODE = CSetup::Service;
     const platform::Path config = options.serviceHome / "config.xml";
@@ -167,7 +158,7 @@ int Run(const Options& options, const sigset_t& ending) {
     ::gethostname(host, sizeof host - 1);
     context.SetHostname(fromBytes(host));
 
-    ConsoleLogger console;
+    ConsoleLogger console([&watch] { watch.SignOfLife(); });
     QuillmarkCore core(&context);
     core.setCallerIsService(true);
     core.RegisterEventLogger(&console);
@@ -185,14 +176,14 @@ int Run(const Options& options, const sigset_t& ending) {
                           ? "; an operator can start signing at the remote console\n"
                           : "\n");
     // Without a console nobody can start it again, so a server that has stopped signing says so by ending.
-    // Only while its database, a folder or the signing service is away it starts again by itself.
-    const timespec second{1, 0};
+    // Only while something is away that comes back, such as a folder, its database or card, it starts again
+    // by itself.
     for (int pause = shortestPause, waited = 0;;) {
         const int status = core.GetStatus();
         const bool signs = status == QuillmarkCore::Running || status == QuillmarkCore::Paused;
         const bool waits = !signs && core.IsWaiting() && core.GetConfig()->IsAutostart();
         if (!signs && !waits && !core.IsRemoteConsoleRunning()) break;
-        if (::sigtimedwait(&ending, nullptr, &second) > 0) return Ended;
+        if (watch.WaitForSignal(std::chrono::seconds(1))) return Ended;
         if (waits && pause == shortestPause && waited == 0)
             std::cerr << "QMService: signing starts when what is missing is there\n";
         if (!waits) {
@@ -205,6 +196,7 @@ int Run(const Options& options, const sigset_t& ending) {
         }
     }
     std::cerr << "QMService: not signing; the events above say why\n";
+    watch.End(NotSigning);
     return NotSigning;
 }
 
@@ -235,9 +227,10 @@ int main(int argc, char** argv) {
         return WrongOptions;
     }
     AllowManyOpenFiles();
-    const sigset_t ending = BlockEndingSignals();
+    ::signal(SIGPIPE, SIG_IGN);
+    Watch watch;
     const platform::Path ownLogging = options.serviceHome / "logging.properties";
     platform::configureLogging(platform::fileFacts(ownLogging) ? ownLogging
                                                                : options.appPath / "xml/logging.properties");
-    return Run(options, ending);
+    return Run(options, watch);
 }

@@ -161,6 +161,31 @@ TEST_F(CoreAlone, SignsWithNoOtherKeyThanTheConfiguredOne) {
     }
 }
 
+// As when the machine's clock is set only after the server has started.
+TEST_F(CoreAlone, WaitsForItsCertificateToBecomeValid) {
+    const std::string file = m_home / "late.p12", key = m_home / "key", certificate = m_home / "certificate";
+    const auto makeAt = [&](const char* time) {
+        lab::run({"faketime", "-f", time, "openssl", "req", "-x509", "-newkey", "rsa:2048", "-noenc",
+                  "-keyout", key, "-out", certificate, "-subj", "/CN=Late", "-days", "9"});
+        ASSERT_EQ(lab::run({"openssl", "pkcs12", "-export", "-inkey", key, "-in", certificate, "-out", file,
+                            "-passout", "pass:secret"})
+                      .code,
+                  0);
+    };
+    makeAt("+2d");
+    StartAlone("<cspmode>PKCS#12</cspmode></core><pkcs12settings><filename>" + file +
+               "</filename><password type=\"none\">secret</password></pkcs12settings><core>");
+    EXPECT_NE(m_core->GetStatus(), QuillmarkCore::Running);
+    EXPECT_TRUE(m_core->IsWaiting());
+    makeAt("-2d");
+    m_core->TryAgain();
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
+    makeAt("-20d");  // expired: that doesn't pass by itself
+    StartAlone("<cspmode>PKCS#12</cspmode></core><pkcs12settings><filename>" + file +
+               "</filename><password type=\"none\">secret</password></pkcs12settings><core>");
+    EXPECT_FALSE(m_core->IsWaiting());
+}
+
 TEST_F(CoreAlone, OnlyTimeStampsNeedNoCertificate) {
     const auto start = [this](const std::string& modes) {
         m_core->SelectCertificate(nullptr);

@@ -6,11 +6,14 @@
 
 #include "apiext/src/CertRaw.h"
 #include "core/src/core/Msg.h"
+#include "core/src/engines/ISignatureEngine.h"
+#include "core/src/engines/TaskDescriptor.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "core/src/remoteconn/CmdProcessor.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
+#include "tests/lab/Server.h"
 #include "tests/lab/TaskQueue.h"
 
 using namespace std::chrono_literals;
@@ -33,8 +36,8 @@ protected:
     Waiting() { m_core->RegisterEventLogger(&m_moment); }
     ~Waiting() override { m_core.reset(); }
 
-    void Open() {
-        StartApp();
+    void Open(const std::string& sections = "") {
+        StartApp(sections);
         auto& config = Settings(*m_core);
         config.SetOperationMode(CConfiguration::NETWORK);
         config.GetNetworkConnectorEngineProperties()->SetInputdir(m_home.string());
@@ -65,6 +68,25 @@ TEST_F(Waiting, EndsWithAStopWhileTheEngineStarts) {
     m_core->TryAgain();
     EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Stopped);
     EXPECT_EQ(m_core->Start(true), QuillmarkCore::Success);
+}
+
+TEST_F(Waiting, APauseWhileTheSessionOpensHolds) {
+    Open("<remoteconnector><activated>true</activated><port>" + std::to_string(lab::freePort()) +
+         "</port></remoteconnector>");
+    m_core->SetTimestampInstance(false);
+    m_core->SelectCertificate(std::move(m_core->GetCertificates()[lab::rsa]));
+    lab::writeFile(m_home / "a.pdf", platform::bytesOf(lab::onePagePdf("a")));
+    for (const unsigned moment : {msg::EngineInitialized, msg::SessionOpened}) {
+        m_moment.words = CMsg::Text(moment).BeforeFirst('%');
+        m_moment.act = [this] { EXPECT_EQ(m_core->Pause(), QuillmarkCore::Success); };
+        EXPECT_EQ(m_core->Start(true), QuillmarkCore::Success);
+        SignResultDescriptor result;
+        EXPECT_EQ(m_core->RemoteUserSignDocument("Ada", "a.pdf", &result), EngineNotRunning);
+        EXPECT_EQ(m_core->Resume(), QuillmarkCore::Success);
+        // What becomes of it is the configuration's business.
+        EXPECT_NE(m_core->RemoteUserSignDocument("Ada", "a.pdf", &result), EngineNotRunning);
+        m_core->Stop();
+    }
 }
 
 TEST_F(Waiting, EndsWithAStopWhileTheDatabaseIsGivenUp) {

@@ -84,6 +84,10 @@ void CardReader::remove(int reader) {
     waitFor(reader, false);
 }
 
+void CardReader::freeze(bool frozen) {
+    ::kill(m_process, frozen ? SIGSTOP : SIGCONT);
+}
+
 void CardReader::waitFor(int reader, bool isPresent) const {
     const std::string name = "Virtual PCD 00 0" + std::to_string(reader);
     for (int i = 0; i < 600; ++i) {

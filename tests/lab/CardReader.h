@@ -19,6 +19,8 @@ public:
     // Return when programs see the change.
     void insert(std::shared_ptr<VirtualCard>, int reader = 0);
     void remove(int reader = 0);
+    // The service takes requests and doesn't answer.
+    void freeze(bool frozen);
 
 private:
     void waitFor(int reader, bool isPresent) const;

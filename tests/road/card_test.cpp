@@ -87,6 +87,39 @@ TEST_F(CardRoad, ACardMayBePulledOutWhileItLooksAtThePin) {
     EXPECT_EQ(server.files("out").size(), 2u);
 }
 
+TEST_F(CardRoad, ACardThatComesLateIsWaitedFor) {
+    reader->remove();
+    Server server(cardWithPin(SignatureCard::pin));
+    server.drop("1.pdf", lab::onePagePdf("1"));
+    server.start();
+    ASSERT_TRUE(server.says("signing starts when what is missing is there")) << server.output();
+    reader->insert(card);
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_EQ(server.stop(SIGTERM), 0);
+    EXPECT_EQ(server.files("out"), std::set<std::string>{"1.pdf"});
+    EXPECT_EQ(card->triesLeft(), 3);
+}
+
+TEST_F(CardRoad, AFrozenCardServiceDoesNotKeepTheServerFromEnding) {
+    reader->insert(card);
+    Server server(cardWithPin(SignatureCard::pin));
+    server.start();
+    ASSERT_TRUE(server.says("successfully opened")) << server.output();
+    reader->freeze(true);
+    server.drop("1.pdf", lab::onePagePdf("1"));
+    for (const char* last : {"1.pdf", "Smartcard module"}) {  // while it signs, and while it starts
+        EXPECT_TRUE(server.says(last)) << server.output();
+        const auto began = std::chrono::steady_clock::now();
+        EXPECT_EQ(server.stop(SIGTERM), 0);
+        EXPECT_LT(std::chrono::steady_clock::now() - began, 30s);
+        lab::writeFile(server.path("output.txt"), {});
+        server.start();
+    }
+    reader->freeze(false);
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_EQ(server.files("out"), std::set<std::string>{"1.pdf"});
+}
+
 TEST_F(CardRoad, AWrongPinIsTriedOnce) {
     reader->insert(card);
     Server server(cardWithPin("000000"));

@@ -11,6 +11,7 @@
 #include "core/src/logging/LogTargetFactory.h"
 #include "core/src/remoteconn/TCPSocketServer.h"
 #include "core/src/remotesign/RemoteSignRecords.h"
+#include "platform/Activity.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -31,15 +32,17 @@ QuillmarkCore::QuillmarkCore(ApplicationContext* context) : m_context(context) {
 
 QuillmarkCore::~QuillmarkCore() {
     platform::LogScope scope(logger, "QuillmarkCore::dtor()");
-    StopEngine();  // cuts short what connections of the console are waiting for
+    m_control.Stop(EngineControl::Nobody);
+    m_control.Settle();  // cuts short what connections of the console are waiting for
     if (m_remoteConnector) m_remoteConnector->Stop();
     m_remoteConnector.reset();
-    StopEngine();
+    m_control.Drop();
     m_configuredSlot.LogEvent(event::Success, event::BaseApplication, {}, CMsg::Text(msg::AppClosed));
 }
 
 void QuillmarkCore::StartApp(bool reloadConfig) {
-    m_status = AppStarted;
+    const platform::Activity atWork(platform::Activity::work);
+    m_control.SetStatus(AppStarted);
     LoadConfig(reloadConfig);
     if (m_callerIsService) ApplyLanguage();
     InitLoggers();
@@ -122,7 +125,7 @@ void QuillmarkCore::InitProvider() {
 }
 
 void QuillmarkCore::SetSignatureProvider(std::unique_ptr<cordelapi::core::CSignatureProvider> provider) {
-    StopEngine();  // it signs with the old one
+    m_control.Drop();  // it signs with the old one
     m_provider = std::move(provider);
 }
 
@@ -185,28 +188,26 @@ bool QuillmarkCore::SaveConfig() {
 }
 
 int QuillmarkCore::Start(bool silent) {
-    m_stoppedForGood = false;
-    return StartByItself(silent);
+    return Start(silent, ConfiguredPin());
 }
 
 int QuillmarkCore::Start(bool silent, const wxString& pin) {
-    m_stoppedForGood = false;
-    if (m_status == Paused) return Resume();
-    std::unique_lock starting(m_starting, std::try_to_lock);
-    return starting ? StartEngine(silent, pin) : int(Failure);
+    return GetStatus() == Paused ? Resume() : StartEngine(EngineControl::Operator, silent, pin);
 }
 
 int QuillmarkCore::StartByItself(bool silent) {
-    if (m_status == Paused) return Resume();
-    const auto config = GetConfig();
-    std::unique_lock starting(m_starting, std::try_to_lock);
-    if (!starting) return Failure;
-    return StartEngine(silent, config ? config->GetCSPModuleDescriptor()->GetAdvancedPin() : wxString());
+    return GetStatus() == Paused ? Resume() : StartEngine(EngineControl::Itself, silent, ConfiguredPin());
 }
 
-int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
-    const unsigned turn = ++m_turn;
-    m_waiting = false;
+wxString QuillmarkCore::ConfiguredPin() const {
+    const auto config = GetConfig();
+    return config ? config->GetCSPModuleDescriptor()->GetAdvancedPin() : wxString();
+}
+
+int QuillmarkCore::StartEngine(EngineControl::Starter by, bool silent, const wxString& pin) {
+    const platform::Activity atWork(platform::Activity::work);
+    EngineControl::Start start(m_control, by);
+    if (!start) return Failure;
     const auto config = GetConfig();
     const auto certificate = GetCertificate();
     const auto remoteCert = GetRemoteSignCertInfo();
@@ -221,36 +222,9 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     if (!config) refuse(msg::NoConfiguration);
     if (!ready) return Failure;
 
-    StopEngine();  // two engines would sign the same folder
-    int running = Running;
-    m_status.compare_exchange_strong(running, Stopped);
-    const std::shared_ptr<ISignatureEngine> engine = CEngineFactory::GetEngine(config->GetOperationMode());
-    if (!engine) {
-        refuse(msg::EngineNotInitialized);
-        return Failure;
-    }
-    m_engine = engine;
-    LogEvent(event::Success, event::BaseApplication,
-             CMsg::Format(msg::EngineInitialized, engine->GetEngineName()));
-    if (engine->Initialize(this) != EngineSuccess) {
-        refuse(msg::EngineNotInitialized);
-        return Failure;
-    }
-    if (IsOvertaken(turn)) return Failure;
-    // Running from here on: the first document may already fail and stop the core while Start returns.
-    const int before = m_status.exchange(Running);
-    const bool started = engine->Start(silent, pin) == EngineSuccess;
-    if (IsOvertaken(turn)) {
-        m_status = Stopped;
-        engine->Stop();  // the other stop may have come before there was anything to end
-        return Failure;
-    }
-    if (!started) {
-        running = Running;
-        m_status.compare_exchange_strong(running, before);
-        refuse(msg::SessionNotStarted);
-        return Failure;
-    }
+    const unsigned problem = BringUpEngine(start, silent, pin);
+    if (problem && start.IsWanted()) refuse(problem);
+    if (problem || !start.Succeed()) return Failure;
 
     unsigned title = 0;
     if (certificate) {
@@ -266,29 +240,42 @@ int QuillmarkCore::StartEngine(bool silent, const wxString& pin) {
     return Success;
 }
 
-int QuillmarkCore::StopForGood() {
-    m_stoppedForGood = true;
-    return Stop();
-}
-
-void QuillmarkCore::StopEngine() {
-    if (const auto engine = m_engine.exchange(nullptr)) engine->Stop();
+// Answers with the message that says what went wrong, or 0.
+unsigned QuillmarkCore::BringUpEngine(EngineControl::Start& start, bool silent, const wxString& pin) try {
+    const std::shared_ptr<ISignatureEngine> engine =
+        CEngineFactory::GetEngine(GetConfig()->GetOperationMode());
+    if (!engine) return msg::EngineNotInitialized;
+    start.Use(engine);
+    LogEvent(event::Success, event::BaseApplication,
+             CMsg::Format(msg::EngineInitialized, engine->GetEngineName()));
+    if (engine->Initialize(this) != EngineSuccess) return msg::EngineNotInitialized;
+    if (!start.IsWanted()) return 0;  // no PIN for a session that nobody wants
+    return engine->Start(silent, pin) == EngineSuccess ? 0 : msg::SessionNotStarted;
+} catch (const std::exception& error) {  // such as no thread left
+    logger.error("the engine can't start: ", error.what());
+    return msg::SessionNotStarted;
 }
 
 int QuillmarkCore::Stop() {
+    return Stop(EngineControl::Itself);
+}
+
+int QuillmarkCore::StopForGood() {
+    return Stop(EngineControl::Operator);
+}
+
+int QuillmarkCore::Stop(EngineControl::Starter next) {
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionClosed));
-    ++m_turn;
-    m_status = Stopped;
+    m_control.Stop(next);
     if (m_view) m_view->RefreshState();
-    if (const auto engine = m_engine.load()) engine->Stop();
+    m_control.Settle();
     SetTitle(CMsg::Text(msg::Ready));
     return Success;
 }
 
 int QuillmarkCore::Pause() {
-    int running = Running;
-    if (!m_status.compare_exchange_strong(running, Paused)) return Failure;
-    if (const auto engine = m_engine.load()) engine->Pause();
+    if (!m_control.Change(Running, Paused)) return Failure;
+    m_control.Settle();
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionPaused));
     if (const auto certificate = GetCertificate())
         SetTitle(CMsg::Text(certificate->isQualified() ? msg::TitleQualifiedPaused : msg::TitlePaused));
@@ -297,41 +284,40 @@ int QuillmarkCore::Pause() {
 }
 
 int QuillmarkCore::Resume() {
-    int paused = Paused;
-    if (!m_status.compare_exchange_strong(paused, Running)) return Failure;
-    if (const auto engine = m_engine.load()) engine->Resume();
+    if (!m_control.Change(Paused, Running)) return Failure;
+    m_control.Settle();
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionResumed));
     SetTitle(CMsg::Text(m_timestampInstance ? msg::TitleTimestamp : msg::TitleSigning));
     return Success;
 }
 
 wxString QuillmarkCore::GetEngineName() const {
-    const auto engine = m_engine.load();
+    const auto engine = m_control.GetEngine();
     return engine ? engine->GetEngineName() : wxString("<UNKNOWN>");
 }
 
 int QuillmarkCore::GetTotalProcessed() const {
-    const auto engine = m_engine.load();
+    const auto engine = m_control.GetEngine();
     return engine ? engine->GetTotalProcessed() : 0;
 }
 
 int QuillmarkCore::GetSuccesfulProcessed() const {
-    const auto engine = m_engine.load();
+    const auto engine = m_control.GetEngine();
     return engine ? engine->GetTotalSuccess() : 0;
 }
 
 int QuillmarkCore::GetErroneousProcessed() const {
-    const auto engine = m_engine.load();
+    const auto engine = m_control.GetEngine();
     return engine ? engine->GetTotalFailed() : 0;
 }
 
 wxDateTime QuillmarkCore::GetSessionStart() const {
-    const auto engine = m_engine.load();
+    const auto engine = m_control.GetEngine();
     return engine ? engine->GetSessionStart() : wxDateTime();
 }
 
 bool QuillmarkCore::IsRemoteSigningSupported() const {
-    const auto engine = m_engine.load();
+    const auto engine = m_control.GetEngine();
     return m_remoteConnector && engine && engine->AcceptsConsoleDocuments();
 }
 
@@ -341,7 +327,7 @@ bool QuillmarkCore::IsRemoteConsoleRunning() const {
 
 int QuillmarkCore::RemoteUserSignDocument(const wxString& user, const wxString& document,
                                           SignResultDescriptor* result) {
-    const auto engine = m_engine.load();
+    const auto engine = m_control.GetEngine();
     if (!m_remoteConnector || !engine || !engine->AcceptsConsoleDocuments()) return Failure;
     LogEvent(event::Success, event::RemoteConnector, CMsg::Format(msg::ConsoleSign, user, document));
     return engine->Sign(document, result);

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <vector>
 
+#include "core/src/core/EngineControl.h"
 #include "core/src/core/IBaseView.h"
 #include "core/src/logging/EventFanout.h"
 
@@ -15,7 +16,6 @@ class ApplicationContext;
 struct CRemoteSignCertInfo;
 struct CRemoteSignLogin;
 class IRemoteConnector;
-class ISignatureEngine;
 class SignResultDescriptor;
 namespace Quillmark::Configuration {
 class CConfiguration;
@@ -34,7 +34,7 @@ class XMLErrorCodeResolver;
 // connections of the remote console and (Stop) by the engine's worker.
 class QuillmarkCore {
 public:
-    enum Status { Running = 1, Paused = 2, Stopped = 3, AppStarted = 4, Constructed = 5 };
+    using enum EngineControl::Status;
     // What the lifecycle operations answer.
     enum { Success = 0, Failure = 3 };
 
@@ -71,12 +71,12 @@ public:
     int Abort() { return Stop(); }
     int Pause();
     int Resume();
-    int GetStatus() const { return m_status; }
-    void SetCoreStatus(int status) { m_status = status; }
+    int GetStatus() const { return m_control.GetStatus(); }
+    void SetCoreStatus(int status) { m_control.SetStatus(EngineControl::Status(status)); }
     // Signing ended, or didn't begin, because something is away that comes back by itself, such as a
     // database: the host tries again.
-    void SetWaiting(bool waiting) { m_waiting = waiting; }
-    bool IsWaiting() const { return (m_waiting || m_trying) && !m_stoppedForGood; }
+    void SetWaiting(bool waiting) { m_control.SetWaiting(waiting); }
+    bool IsWaiting() const { return m_control.IsWaiting(); }
     void TryAgain();
 
     wxString GetEngineName() const;
@@ -173,12 +173,12 @@ public:
     wxString GetInstanceName() const;
 
 private:
-    int StartEngine(bool silent, const wxString& pin);
-    void TryToStart();
-    // To find the card, or to ask the signing service, can take long enough for an operator to act.
-    bool IsOvertaken(unsigned turn) const { return m_turn != turn || m_stoppedForGood; }
+    int StartEngine(EngineControl::Starter by, bool silent, const wxString& pin);
+    unsigned BringUpEngine(EngineControl::Start& start, bool silent, const wxString& pin);
     int StartByItself(bool silent);
-    void StopEngine();
+    int Stop(EngineControl::Starter next);
+    void TryToStart();
+    wxString ConfiguredPin() const;
     void CopySessionConstraint();
     void ApplyLanguage();
     void InitLoggers();
@@ -189,7 +189,8 @@ private:
     bool InitCSP();
     bool InitKeySource(int wanted);
     bool InitSmartcardModule();
-    void WaitForCard();
+    bool WaitForCard();
+    void WaitIfNotYetValid(const cordelapi::core::CCertRaw& certificate);
     bool InitPKCS12File();
     void DoAutostart();
     void AutostartRemote();
@@ -198,10 +199,7 @@ private:
     void writeSignCertInfoFile(const wxDateTime& validTo);
 
     ApplicationContext* const m_context;  // the host's
-    std::atomic<int> m_status = Constructed;
-    std::atomic<bool> m_waiting = false, m_trying = false, m_stoppedForGood = false;
-    std::mutex m_starting;             // only ever tried: a second start does not wait for the first
-    std::atomic<unsigned> m_turn = 0;  // each start and stop has a number, and sees by it what came after it
+    EngineControl m_control;
 
     std::atomic<std::shared_ptr<const Quillmark::Configuration::CConfiguration>> m_config;
 
@@ -220,7 +218,6 @@ private:
     std::atomic<int> m_constraintMode = 5;
     std::atomic<long> m_constraintLimit = 0;
 
-    std::atomic<std::shared_ptr<ISignatureEngine>> m_engine;
     std::unique_ptr<IRemoteConnector> m_remoteConnector;
 
     std::unique_ptr<ILogTarget> m_viewLog, m_emailLogger, m_configuredLogger;

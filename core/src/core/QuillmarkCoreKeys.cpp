@@ -15,6 +15,7 @@
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/remotesign/RemoteSignAccount.h"
+#include "platform/Activity.h"
 #include "platform/Certificates.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
@@ -56,7 +57,7 @@ const SearchRule* FindRule(int strategy) {
 // Nobody accepts signatures by certificates for encryption, which often lie beside those for signatures.
 bool Fits(const CCertRaw& cert, const SearchRule& rule) {
     const auto facts = platform::certFacts(cert.der());
-    return cert.isValid() && !cert.isCaCert() && facts && facts->signer &&
+    return !cert.isCaCert() && facts && facts->signer &&
            (rule.qualified < 0 || cert.isQualified() == bool(rule.qualified));
 }
 
@@ -137,16 +138,27 @@ Quillmark::Configuration::ReaderEntry QuillmarkCore::FindCardReader() const {
 
 // The card service may start only when it is first asked, and then it takes a moment to find readers and
 // cards.
-void QuillmarkCore::WaitForCard() {
+bool QuillmarkCore::WaitForCard() {
     constexpr int noCard = -1418;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
     while (!CSmartcardModule::IsSmartCardPresent(FindCardReader().getId())) {
-        if (std::chrono::steady_clock::now() > end)
-            return LogEvent(event::Error, event::SignatureSession,
-                            m_provider->status(noCard).getErrorDescription());
+        if (std::chrono::steady_clock::now() > end) {
+            LogEvent(event::Error, event::SignatureSession, m_provider->status(noCard).getErrorDescription());
+            SetWaiting(true);
+            return false;
+        }
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     if (!m_hasKeySource) InitCSP();
+    return true;
+}
+
+// When a machine starts, its clock may be far behind.
+void QuillmarkCore::WaitIfNotYetValid(const CCertRaw& certificate) {
+    if (certificate.getValidFrom() <= wxDateTime::Now()) return;
+    logger.warn("the certificate ", utf8(certificate.getSignerCN()), " is valid from ",
+                utf8(certificate.getValidFrom().Format("%d.%m.%Y %H:%M")), " on: is the clock right?");
+    SetWaiting(true);
 }
 
 bool QuillmarkCore::InitPKCS12File() {
@@ -183,8 +195,9 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
         LogEvent(event::Info, event::SignatureSession, CMsg::Format(msg::SearchBySerialNumber, serial));
         for (auto& cert : certificates) {
             if (!cert->getSerialNum().IsSameAs(serial, false)) continue;
-            return cert->isValid() ? std::move(cert)
-                                   : fail(CMsg::Format(msg::AutostartCertificateInvalid, serial));
+            if (cert->isValid()) return std::move(cert);
+            WaitIfNotYetValid(*cert);
+            return fail(CMsg::Format(msg::AutostartCertificateInvalid, serial));
         }
         return fail(CMsg::Format(msg::AutostartCertificateMissing, serial));
     }
@@ -193,11 +206,13 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
     if (!rule) return nullptr;
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(rule->announcement));
     if (m_provider->GetSignCSPMode() == CSignatureProvider::PKCS12_FILE && !certificates.empty() &&
-        certificates[0]->isExpired())
+        certificates[0]->isExpired()) {
+        WaitIfNotYetValid(*certificates[0]);
         return fail(CMsg::Format(msg::AutostartCertificateInvalid, certificates[0]->getSerialNum()));
+    }
     std::unique_ptr<CCertRaw> found;
     for (auto& cert : certificates) {
-        if (!Fits(*cert, *rule)) continue;
+        if (!cert->isValid() || !Fits(*cert, *rule)) continue;
         if (found) {
             logger.error(
                 "several certificates are valid: <searchstrategy>CERT_SERIALNUMBER and <certificate> "
@@ -208,6 +223,8 @@ std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
         if (!rule->single) break;
     }
     if (found) return found;
+    for (const auto& cert : certificates)
+        if (Fits(*cert, *rule)) WaitIfNotYetValid(*cert);
     const bool fromStore = m_provider->GetSignCSPMode() == CSignatureProvider::CERTIFICATE_STORE;
     logger.error("none of the ", certificates.size(), " certificates ",
                  fromStore ? "in " + (platform::storeRoot() / "MY").string() : "beside the configured key",
@@ -223,23 +240,27 @@ void QuillmarkCore::DoAutostart() {
 }
 
 void QuillmarkCore::TryAgain() {
-    m_trying = true;  // so that an operator can stop it meanwhile
-    if (!m_stoppedForGood) TryToStart();
-    m_trying = false;
+    const platform::Activity atWork(platform::Activity::work);
+    m_control.SetTrying(true);
+    TryToStart();
+    m_control.SetTrying(false);
 }
 
 void QuillmarkCore::TryToStart() {
-    const unsigned turn = m_turn;
+    const unsigned turn = m_control.GetTurn();
     // A signing service that was away has not told of its certificates yet.
     if (m_useRemoteSign && !GetRemoteSignCertInfo()) return AutostartRemote();
     if (auto selected = GetCertificate()) {
         const std::shared_ptr<const CCertRaw> found = FindAgain(*selected);
-        if (IsOvertaken(turn)) return;
+        if (m_control.IsOvertaken(turn)) return;
         // A renewed one takes its place, but another card is not to get the PIN.
         if (!found && m_provider->GetSignCSPMode() != CSignatureProvider::SMARTCARD_MODULE)
             return AutostartLocal();
         if (!found) return;
         m_certificate.compare_exchange_strong(selected, found);  // an operator may have selected another
+    } else if (!m_timestampInstance && !m_useRemoteSign) {
+        SetWaiting(false);  // for the card, or for the certificate to become valid; unless that goes on
+        return AutostartLocal();
     }
     StartByItself(true);
 }
@@ -254,7 +275,7 @@ std::unique_ptr<CCertRaw> QuillmarkCore::FindAgain(const CCertRaw& certificate) 
 }
 
 void QuillmarkCore::AutostartLocal() {
-    const unsigned turn = m_turn;
+    const unsigned turn = m_control.GetTurn();
     const auto selected = GetCertificate();
     const auto config = GetConfig();
     const auto* modes = config->GetSignatureMode();
@@ -275,7 +296,7 @@ void QuillmarkCore::AutostartLocal() {
             return;
         }
     }
-    if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE) WaitForCard();
+    if (m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE && !WaitForCard()) return;
     if (!m_hasKeySource) {  // the provider would offer the keys of another one
         LogEvent(event::Error, event::SignatureSession, CMsg::Text(msg::CertificateUnusable));
         return;
@@ -290,13 +311,13 @@ void QuillmarkCore::AutostartLocal() {
         LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::AutostartCancelled));
         return;
     }
-    if (IsOvertaken(turn) || GetCertificate() != selected) return;
+    if (m_control.IsOvertaken(turn) || GetCertificate() != selected) return;
     SelectCertificate(cert);
     StartByItself(true);
 }
 
 void QuillmarkCore::AutostartRemote() {
-    const unsigned turn = m_turn;
+    const unsigned turn = m_control.GetTurn();
     const auto selected = GetRemoteSignCertInfo();
     const auto config = GetConfig();
     const auto* settings = config->GetRemoteSignDescriptor();
@@ -307,8 +328,8 @@ void QuillmarkCore::AutostartRemote() {
                              settings->GetConnectorType() == CRemoteSignDescriptor::SWISSCOM;
     const auto login = noSelection ? CRemoteSignLogin() : remotesign::ConfiguredLogin(*settings);
     const auto offer = login ? remotesign::AskService(*this, *login, !noSelection) : std::nullopt;
-    if (IsOvertaken(turn) || GetRemoteSignCertInfo() != selected) return;
-    m_waiting = offer && offer->isAway;
+    if (m_control.IsOvertaken(turn) || GetRemoteSignCertInfo() != selected) return;
+    m_control.SetWaiting(offer && offer->isAway);
     if (!login) {
         logger.warn("no auto-start: the <account> in <remotesignature> leaves it to the operator to log on");
         return;
@@ -337,7 +358,7 @@ void QuillmarkCore::AutostartRemote() {
                          : CMsg::Format(msg::AutostartCertificate, cert->subject, cert->serialnum));
     if (!noSelection && config->IsAutostartHint() && m_view && !m_view->ConfirmAutostartRemoteCert(*cert))
         LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::AutostartCancelled));
-    else if (!IsOvertaken(turn))
+    else if (!m_control.IsOvertaken(turn))
         StartByItself(false);
 }
 

@@ -10,6 +10,7 @@
 #include "core/src/core/Setup.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "core/src/remotesign/RemoteSignProcessor.h"
+#include "platform/Activity.h"
 #include "platform/Log.h"
 #include "platform/Prompt.h"
 
@@ -181,8 +182,10 @@ void CBaseEngine::LimitSession() {
         case CSignatureSessionConstraint::DOCUMENT_COUNT:
             return log(CMsg::Format(msg::SessionEndsAfterCount, int(m_limit)));
         case CSignatureSessionConstraint::TIMESPAN:
-            m_sessionEnd = wxDateTime::Now() + wxTimeSpan::Minutes(m_limit);
-            return log(CMsg::Format(msg::SessionEndsAt, m_sessionEnd.Format("%d.%m.%Y %H:%M")));
+            m_limitedSince = std::chrono::steady_clock::now();
+            return log(
+                CMsg::Format(msg::SessionEndsAt,
+                             (wxDateTime::Now() + wxTimeSpan::Minutes(m_limit)).Format("%d.%m.%Y %H:%M")));
     }
 }
 
@@ -191,7 +194,8 @@ bool CBaseEngine::CheckSessionConstraint() const {
         case CSignatureSessionConstraint::DOCUMENT_COUNT:
             return m_processed < m_limit;
         case CSignatureSessionConstraint::TIMESPAN:
-            return wxDateTime::Now() <= m_sessionEnd;
+            return std::chrono::floor<std::chrono::minutes>(std::chrono::steady_clock::now() - m_limitedSince)
+                       .count() < m_limit;
         default:
             return true;
     }
@@ -203,6 +207,7 @@ void CBaseEngine::SetState(int state) {
 }
 
 bool CBaseEngine::WaitWhilePaused() const {
+    const platform::Activity resting(platform::Activity::rest);
     m_state.wait(EnginePaused);
     return m_state != EngineStopped;
 }

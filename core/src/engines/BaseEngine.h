@@ -211,7 +211,7 @@ private:
     int m_signaturesPerPin = -1;                              // the card's limit, where known
     int m_limitMode = 1;                                      // of CSignatureSessionConstraint
     long m_limit = 0;
-    wxDateTime m_sessionEnd;
+    std::chrono::steady_clock::time_point m_limitedSince;  // the system's clock may be set meanwhile
     platform::Path m_temporaryFolder;
     std::chrono::steady_clock::time_point m_temporaryFolderSeen{}, m_nextCleaning{};
     std::map<platform::Path, std::chrono::steady_clock::time_point>
