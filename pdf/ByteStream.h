@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "pdf/LargeText.h"
+#include "platform/LargePages.h"
 
 // The bytes of an update while it is written. Normally they follow the old file, whose length is the old
 // content size, so that a file offset is getoldcontentsize() + tell(). When the old file was put into the
@@ -15,7 +15,10 @@ public:
     void init(size_t oldContentSize);
     // Writes at the write position, over what stands there.
     void append(std::string_view bytes);
-    void reserve(size_t size) { reserveLarge(m_bytes, size); }
+    void reserve(size_t size) {
+        m_bytes.reserve(size);
+        platform::wishLargePages(m_bytes.data(), size);
+    }
     // Everything up to the write position; valid until the next append.
     std::string_view data() const { return std::string_view(m_bytes).substr(0, m_pos); }
     size_t tell() const { return m_pos; }

@@ -1,9 +1,13 @@
 #include "pdf/Flate.h"
 
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include <algorithm>
+#include <array>
 #include <stdexcept>
+
+#include "platform/LargePages.h"
 
 namespace {
 Bytef* bytes(const char* data) {
@@ -38,11 +42,39 @@ std::optional<std::string> flate::decode(std::string_view data, size_t& room) {
 }
 
 std::string flate::encode(std::string_view data) {
-    uLongf size = compressBound(data.size());
-    std::string result(size, '\0');
-    if (compress(bytes(result.data()), &size, bytes(data.data()), data.size()) != Z_OK) {
-        throw std::runtime_error("compress");
-    }
-    result.resize(size);
-    return result;
+    // The lowest level whose results are no larger than zlib's, in a sixth of the time.
+    const std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> compressor(
+        libdeflate_alloc_compressor(4), libdeflate_free_compressor);
+    if (!compressor) throw std::bad_alloc();
+    // As large as the data, but what stays unused costs no memory.
+    const size_t room = libdeflate_zlib_compress_bound(compressor.get(), data.size());
+    const auto result = std::make_unique_for_overwrite<char[]>(room);
+    platform::wishLargePages(result.get(), room);
+    return {result.get(),
+            libdeflate_zlib_compress(compressor.get(), data.data(), data.size(), result.get(), room)};
+}
+
+flate::Encoder::Encoder() : m_stream(std::make_unique<z_stream>()) {
+    if (deflateInit(m_stream.get(), Z_DEFAULT_COMPRESSION) != Z_OK) throw std::runtime_error("deflateInit");
+}
+
+flate::Encoder::~Encoder() {
+    deflateEnd(m_stream.get());
+}
+
+std::string flate::Encoder::finish() {
+    put({}, true);
+    return std::move(m_result);
+}
+
+void flate::Encoder::put(std::string_view data, bool isLast) {
+    m_stream->next_in = bytes(data.data());
+    m_stream->avail_in = static_cast<uInt>(data.size());
+    std::array<char, 1 << 16> block;
+    do {
+        m_stream->next_out = bytes(block.data());
+        m_stream->avail_out = block.size();
+        deflate(m_stream.get(), isLast ? Z_FINISH : Z_NO_FLUSH);
+        m_result.append(block.data(), block.size() - m_stream->avail_out);
+    } while (m_stream->avail_out == 0);
 }

@@ -88,6 +88,7 @@ public:
 
     // --- PdfReader.cpp: reading a file
 
+    static constexpr size_t maxFileSize = 1'000'000'000;
     // Results here and below are 0 or a code of PdfError.h.
     int Open(const std::string& path);
     // Reads bytes without the checks of Open; -1 when there are none.
@@ -239,6 +240,9 @@ private:
     void RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset);
     size_t GotoNextId(std::string_view keyword, size_t from) const;
     bool CheckLinearization() const;
+
+    // PdfPages.cpp
+    bool ReadBox(const CPdfObj& obj, std::string_view key, std::array<int, 4>& box) const;
 
     // PdfSections.cpp
     struct XRefItem {

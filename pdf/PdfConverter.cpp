@@ -12,9 +12,13 @@
 #include "pdf/Concat.h"
 #include "pdf/Flate.h"
 #include "pdf/Numbers.h"
+#include "pdf/Pdf.h"
+#include "pdf/PdfError.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/Picture.h"
+#include "pdf/TiffPage.h"
 #include "platform/Files.h"
+#include "platform/Http.h"
 #include "platform/Log.h"
 
 namespace {
@@ -23,6 +27,7 @@ const platform::Logger logger("CordelPDF.PdfConverter");
 constexpr int CannotRead = 1;
 constexpr int CannotWrite = 2;
 constexpr int Unsupported = 3;
+constexpr int Stopped = 4;
 constexpr int BadTiff = -601;
 
 constexpr int Info = 1;
@@ -39,13 +44,17 @@ public:
         Add(Catalog, concat("<<\n/Type /Catalog\n/Pages ", PageTree, " 0 R\n>>"));
     }
 
-    void Add(int objNum, std::string_view body) {
+    size_t GetSize() const { return static_cast<size_t>(m_size); }
+
+    // The body may come in pieces, so that nobody joins large ones.
+    void Add(int objNum, std::initializer_list<std::string_view> body) {
         if (m_offsets.size() <= static_cast<size_t>(objNum)) m_offsets.resize(objNum + 1);
         m_offsets[objNum] = m_size;
         Write(concat(objNum, " 0 obj\n"));
-        Write(body);
+        for (const std::string_view piece : body) Write(piece);
         Write("\nendobj\n");
     }
+    void Add(int objNum, std::string_view body) { Add(objNum, {body}); }
 
     // The page gets this number and its content the given one.
     void AddPage(int objNum, int contentObjNum, std::string_view width, std::string_view height,
@@ -88,8 +97,8 @@ private:
 
 // A page that shows one picture; image is the body of the picture's object. Pictures are laid on their side
 // by the orientations 5 to 8 of TIFF.
-void addPicturePage(NewPdf& pdf, int index, int width, int height, std::string_view image,
-                    int orientation = ORIENTATION_TOPLEFT) {
+void addPicturePage(NewPdf& pdf, int index, int width, int height,
+                    std::initializer_list<std::string_view> image, int orientation = ORIENTATION_TOPLEFT) {
     const int page = PageTree + 1 + 3 * index;
     const bool isTurned = orientation >= ORIENTATION_LEFTTOP;
     if (isTurned) std::swap(width, height);
@@ -113,7 +122,7 @@ int convertJpeg(std::string_view file, const std::string& outputPath) {
     const auto header = ScanJPEGFileHead(file);
     if (!header || header->width == 0 || header->height == 0) return Unsupported;
     NewPdf pdf(outputPath, "cordeljpg V. 1.0");
-    addPicturePage(pdf, 0, header->width, header->height, JpegImage(*header, file));
+    addPicturePage(pdf, 0, header->width, header->height, {JpegImage(*header, file)});
     return pdf.Finish();
 }
 
@@ -131,65 +140,6 @@ struct TiffCloser {
     void operator()(TIFFOpenOptions* options) const { TIFFOpenOptionsFree(options); }
 };
 
-struct TiffPage {
-    uint32_t width = 0, height = 0;
-    uint16_t orientation = ORIENTATION_TOPLEFT;
-    std::string image;  // the body of an object; empty when the page cannot be read
-};
-
-// Whether the file goes on to the end of the page's data.
-bool isComplete(TIFF* tiff) {
-    const uint64_t size = TIFFGetSizeProc(tiff)(TIFFClientdata(tiff));
-    const uint32_t count = TIFFIsTiled(tiff) ? TIFFNumberOfTiles(tiff) : TIFFNumberOfStrips(tiff);
-    for (uint32_t i = 0; i < count; ++i) {
-        const uint64_t offset = TIFFGetStrileOffset(tiff, i);
-        if (offset > size || TIFFGetStrileByteCount(tiff, i) > size - offset) return false;
-    }
-    return true;
-}
-
-bool readPixels(TIFF* tiff, const TiffPage& page, std::vector<uint32_t>& pixels) {
-    // The library turns pictures upside down, but not on their side.
-    const int wanted = page.orientation < ORIENTATION_LEFTTOP ? ORIENTATION_TOPLEFT : page.orientation;
-    const auto read = [&](int stopOnError) {
-        return TIFFReadRGBAImageOriented(tiff, page.width, page.height, pixels.data(), wanted, stopOnError);
-    };
-    if (read(1)) return true;
-    // Where a few lines are disturbed, as on many a fax, the rest of the page is still worth having.
-    return isComplete(tiff) && read(0) &&
-           std::ranges::adjacent_find(pixels, std::not_equal_to()) != pixels.end();
-}
-
-TiffPage readTiffPage(TIFF* tiff) {
-    // A sheet of 84 x 119 cm, and more.
-    constexpr uint64_t MaxPixels = 200'000'000;
-    TiffPage page;
-    if (!TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &page.width) ||
-        !TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &page.height))
-        return page;
-    TIFFGetField(tiff, TIFFTAG_ORIENTATION, &page.orientation);
-    if (page.orientation > ORIENTATION_LEFTBOT) page.orientation = ORIENTATION_TOPLEFT;
-    const uint64_t count = uint64_t{page.width} * page.height;
-    if (count == 0 || count > MaxPixels) return page;
-    std::vector<uint32_t> pixels(count);
-    if (!readPixels(tiff, page, pixels)) return page;
-
-    // Three bytes for each pixel, in the same memory, and white behind what is transparent.
-    char* const samples = reinterpret_cast<char*>(pixels.data());
-    for (size_t i = 0; i < count; ++i) {
-        const uint32_t pixel = pixels[i];
-        const uint32_t white = 255 - TIFFGetA(pixel);
-        samples[3 * i] = static_cast<char>(std::min(TIFFGetR(pixel) + white, 255u));
-        samples[3 * i + 1] = static_cast<char>(std::min(TIFFGetG(pixel) + white, 255u));
-        samples[3 * i + 2] = static_cast<char>(std::min(TIFFGetB(pixel) + white, 255u));
-    }
-    const std::string data = flate::encode({samples, 3 * count});
-    page.image = concat("<< /Type /XObject /Subtype /Image /Width ", page.width, " /Height ", page.height,
-                        " /BitsPerComponent 8 /Filter /FlateDecode /ColorSpace /DeviceRGB /Length ",
-                        data.size(), " >>\nstream\n", data, "\nendstream");
-    return page;
-}
-
 int convertTiff(const std::string& inputPath, const std::string& outputPath) {
     const std::unique_ptr<TIFFOpenOptions, TiffCloser> options(TIFFOpenOptionsAlloc());
     TIFFOpenOptionsSetErrorHandlerExtR(options.get(), logTiffMessage, nullptr);
@@ -197,12 +147,25 @@ int convertTiff(const std::string& inputPath, const std::string& outputPath) {
     const std::unique_ptr<TIFF, TiffCloser> tiff(TIFFOpenExt(inputPath.c_str(), "r", options.get()));
     if (!tiff) return BadTiff;
 
+    // Nobody could sign a larger file, and its signature needs some room.
+    constexpr size_t maxSize = CPdf::maxFileSize - 10'000'000;
     NewPdf pdf(outputPath, "cordelimage v1.0.3");
     for (int index = 0;; ++index) {
-        const TiffPage page = readTiffPage(tiff.get());
-        if (page.image.empty()) return BadTiff;
-        addPicturePage(pdf, index, static_cast<int>(page.width), static_cast<int>(page.height), page.image,
-                       page.orientation);
+        if (platform::areRequestsOver()) return Stopped;
+        const size_t room = maxSize - pdf.GetSize();
+        const TiffPage page = readTiffPage(tiff.get(), room);
+        if (platform::areRequestsOver()) return Stopped;
+        if (page.samples.empty()) return BadTiff;
+        if (page.samples.size() > room) {
+            logger.warn("page ", index + 1, " would make the PDF too large to be signed");
+            return PdfError::tooLarge;
+        }
+        const std::string head =
+            concat("<< /Type /XObject /Subtype /Image /Width ", page.width, " /Height ", page.height,
+                   " /BitsPerComponent 8 /Filter /FlateDecode /ColorSpace /DeviceRGB /Length ",
+                   page.samples.size(), " >>\nstream\n");
+        addPicturePage(pdf, index, static_cast<int>(page.width), static_cast<int>(page.height),
+                       {head, page.samples, "\nendstream"}, page.orientation);
         if (TIFFLastDirectory(tiff.get())) return pdf.Finish();
         if (!TIFFReadDirectory(tiff.get())) return BadTiff;
     }
@@ -210,6 +173,13 @@ int convertTiff(const std::string& inputPath, const std::string& outputPath) {
 
 // In the font's encoding. Text that is not UTF-8 may have the umlauts of code page 850.
 std::string fontText(std::string_view text) {
+    const bool isLittleEndian = text.starts_with("\xFF\xFE");
+    if (isLittleEndian || text.starts_with("\xFE\xFF")) {
+        std::u16string wide = utf16FromBytes(platform::bytesOf(text.substr(2)));
+        if (isLittleEndian)
+            for (char16_t& c : wide) c = static_cast<char16_t>(c << 8 | c >> 8);
+        return utf16ToWindows1252(wide);
+    }
     if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     if (CTokHelp::isValidUtf8(text)) return utf8ToWindows1252(text);
     // Letters of Windows-1252 that code page 850 draws frames and signs with

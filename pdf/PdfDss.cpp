@@ -83,6 +83,10 @@ int Store::Open(const std::vector<std::string>& signatureKeys) {
 
     if (const auto vri = m_dss->ReadDictionaryEntry("/VRI")) {
         m_vri = m_pdf.GetReferencedObj(vri->value);
+        if (!m_vri && vri->value.starts_with("<<")) {
+            m_vri = &m_update.AddObject(vri->value);
+            m_update.SetEntry(*m_dss, "/VRI", concat(m_vri->GetObjNum(), " 0 R"));
+        }
         if (!m_vri) return PdfError::badStore;
         m_update.Change(*m_vri);
         return 0;

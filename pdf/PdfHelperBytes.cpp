@@ -52,7 +52,12 @@ uint32_t CPdfHelper::getStreamValue(std::string_view bytes) {
 
 std::optional<std::string> CPdfHelper::TransformxRef(std::string data, int predictor, size_t columns) {
     if (predictor == 1) return data;
-    if (predictor != 12 || columns == 0) return std::nullopt;
+    if ((predictor != 2 && predictor != 12) || columns == 0) return std::nullopt;
+    if (predictor == 2) {  // each byte as its difference from the one before it
+        for (size_t i = 0; i < data.size(); ++i)
+            if (i % columns > 0) data[i] = static_cast<char>(data[i] + data[i - 1]);
+        return data;
+    }
     // Each row begins with the number of its PNG filter; the rows are decoded in place.
     const size_t rows = data.size() / (columns + 1);
     std::string zeros(columns, '\0');

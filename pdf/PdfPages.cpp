@@ -51,6 +51,23 @@ std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
     return result;
 }
 
+// False, and nothing changed, without four numbers. Each of them may be an object of its own.
+bool CPdf::ReadBox(const CPdfObj& obj, std::string_view key, std::array<int, 4>& box) const {
+    const std::string array = ReadArray(obj, key);
+    std::string_view rest = array;
+    rest.remove_prefix(std::min(rest.find('[') + 1, rest.size()));
+    std::array<int, 4> found{};
+    for (int& number : found) {
+        numbers::skipComments(rest);
+        const CPdfObj* object = GetReferencedObj(rest);
+        if (numbers::array(object ? object->GetBody() : rest, {&number, 1}) == 0) return false;
+        rest.remove_prefix(
+            std::min(object ? rest.find('R') + 1 : rest.find_first_of(" \t\n\v\f\r%]"), rest.size()));
+    }
+    box = found;
+    return true;
+}
+
 std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index) const {
     const auto all = GetPages(pages);
     if (index < 0 || static_cast<size_t>(index) >= all.size()) {
@@ -66,15 +83,8 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
     std::set<const CPdfObj*> seen;
     for (const CPdfObj* node = page.obj;
          node && seen.insert(node).second && !(hasBox && hasCropBox && hasRotation);) {
-        std::array<int, 4> box{};
-        if (!hasBox && numbers::array(ReadArray(*node, "/MediaBox"), box) == box.size()) {
-            page.mediaBox = box;
-            hasBox = true;
-        }
-        if (!hasCropBox && numbers::array(ReadArray(*node, "/CropBox"), box) == box.size()) {
-            page.cropBox = box;
-            hasCropBox = true;
-        }
+        if (!hasBox) hasBox = ReadBox(*node, "/MediaBox", page.mediaBox);
+        if (!hasCropBox) hasCropBox = ReadBox(*node, "/CropBox", page.cropBox);
         if (const auto rotation = node->ReadDictionaryEntry("/Rotate"); rotation && !hasRotation) {
             const CPdfObj* number = GetReferencedObj(rotation->value);
             page.rotation = numbers::first(number ? number->GetBody() : rotation->value).value_or(0) % 360;

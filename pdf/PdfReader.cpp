@@ -2,11 +2,11 @@
 #include <charconv>
 #include <set>
 
-#include "pdf/LargeText.h"
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "platform/Files.h"
+#include "platform/LargePages.h"
 #include "platform/Log.h"
 
 // Reading a file. Keywords are searched and values taken by the dictionary search, so that files with small
@@ -16,7 +16,6 @@ namespace {
 const platform::Logger logger("CordelPDF.CPdf");
 
 constexpr size_t npos = std::string_view::npos;
-constexpr size_t MaxFileSize = 1'000'000'000;
 constexpr int MaxObjects = 500'000;
 constexpr const char* unpacksTooMuch = "the file unpacks to far more than it holds";
 
@@ -58,10 +57,11 @@ int CPdf::Open(const std::string& path) {
         const platform::RandomAccessFile file(path);
         const uint64_t size = file.size();
         if (size == 0) return scope.result(PdfError::unreadable);
-        if (size > MaxFileSize) return scope.result(PdfError::tooLarge);
+        if (size > maxFileSize) return scope.result(PdfError::tooLarge);
         // In pieces, since a resize() would first fill the whole room with zeros.
         constexpr size_t large = 1 << 20, updateRoom = 8 << 20;
-        reserveLarge(m_content, size + (size < large ? 0 : updateRoom));
+        m_content.reserve(size + (size < large ? 0 : updateRoom));
+        platform::wishLargePages(m_content.data(), m_content.capacity());
         platform::Bytes piece(std::min<size_t>(size, 1 << 18));
         while (m_content.size() < size) {
             piece.resize(std::min(piece.size(), size - m_content.size()));

@@ -1,5 +1,4 @@
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -7,6 +6,7 @@
 #include <cerrno>
 
 #include "platform/Files.h"
+#include "platform/LargePages.h"
 
 namespace platform {
 
@@ -35,13 +35,6 @@ ssize_t readBlock(int file, std::span<uint8_t> block) {
             return -1;
     }
     return ssize_t(done);
-}
-
-// Touching 100 MB in small memory pages for the first time takes longer than reading them from the cache.
-void wishLargePages(uint8_t* data, size_t size) {
-    constexpr size_t page = 4096;
-    const size_t toPageStart = -reinterpret_cast<uintptr_t>(data) % page;
-    if (size > 1 << 20) ::madvise(data + toPageStart, size - toPageStart, MADV_HUGEPAGE);
 }
 
 }

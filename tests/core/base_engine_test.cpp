@@ -369,6 +369,34 @@ TEST_F(BaseEngine, StopEndsTheWaitForABlockedTarget) {
     EXPECT_TRUE(IsTemporaryFolderEmpty());
 }
 
+// A scan of many pages takes its time.
+TEST_F(BaseEngine, StopEndsAConversion) {
+    m_modes->SetImageMode(Modes::CONVERT_IMAGE);
+    ASSERT_EQ(Start(), EngineSuccess);
+    const std::string page = m_home / "page.tif";
+    lab::writeFile(m_home / "page.pgm",
+                   platform::bytesOf("P5 4000 4000 255\n" + std::string(16'000'000, 'x')));
+    ASSERT_EQ(lab::run({"ppm2tiff", "-c", "lzw", m_home / "page.pgm", page}).code, 0);
+    std::vector<std::string> join{"tiffcp"};
+    join.insert(join.end(), 40, page);
+    join.push_back(m_home / "in/a.tif");
+    ASSERT_EQ(lab::run(join).code, 0);
+    CTaskDescriptor task;
+    task.document.setSourcedir(Path("in"));
+    task.document.setDestdir(Path("out"));
+    task.setDocumentFile(Path("in/a.tif"));
+    m_events.Take();
+    const std::jthread stopper([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        m_engine.Stop();
+    });
+    EXPECT_EQ(m_engine.Sign(&task, &m_result), EngineNotRunning);
+    EXPECT_EQ(m_result.result, LeftInPlace);
+    EXPECT_THAT(m_events.Take(), testing::Not(Contains(CMsg::Text(msg::ImageNotConverted))));
+    EXPECT_TRUE(fs::exists(m_home / "in/a.tif"));
+    EXPECT_TRUE(IsTemporaryFolderEmpty());
+}
+
 TEST_F(BaseEngine, VisibleSignaturesAreSeen) {
     using Position = Quillmark::Configuration::CSignaturePosition;
     Position position;

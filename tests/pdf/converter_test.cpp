@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "pdf/PdfConverter.h"
+#include "platform/Http.h"
 #include "tests/lab/Lab.h"
 #include "tests/pdf/Pictures.h"
 #include "tests/pdf/Samples.h"
@@ -39,6 +40,7 @@ std::string lines(int count, const std::string& line = "line\n") {
 struct TiffPage {
     int width = 300, height = 200, samples = 3, bits = 8;
     int orientation = ORIENTATION_TOPLEFT, compression = COMPRESSION_NONE;
+    uint16_t fourth = EXTRASAMPLE_UNASSALPHA;
 };
 
 // sample(x, y, number) is 0 to 255.
@@ -56,8 +58,7 @@ void addPage(TIFF* file, const TiffPage& page, Sample sample) {
         {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
     };
     for (const auto& [tag, value] : tags) TIFFSetField(file, tag, value);
-    const uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
-    if (page.samples == 4) TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &alpha);
+    if (page.samples == 4) TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &page.fourth);
     for (int y = 0; y < page.height; ++y) {
         std::vector<uint8_t> row(page.width * page.samples * page.bits / 8);
         for (int i = 0; i < page.width * page.samples; ++i) {
@@ -139,6 +140,43 @@ TEST_F(Converter, TiffOfEveryOrientation) {
     }
 }
 
+TEST_F(Converter, TiffWithAnUnnamedFourthSample) {
+    TIFF* file = TIFFOpen(folder.file("scan.tif").c_str(), "w");
+    addPage(file, {.samples = 4, .fourth = EXTRASAMPLE_UNSPECIFIED},
+            [](int, int, int sample) { return sample == 0 ? 200 : 0; });
+    TIFFClose(file);
+    ASSERT_EQ(convert_image_to_pdf(folder.file("scan.tif"), folder.file("out.pdf")), 0);
+    EXPECT_TRUE(near(Drawing(folder.file("out.pdf")).at(36, 24), {200, 0, 0}));
+}
+
+// Too large to be unpacked at once, and upside down.
+TEST_F(Converter, LargeTiff) {
+    const std::string in = folder.file("plan.tif"), out = folder.file("out.pdf");
+    constexpr int height = 14'000;
+    TIFF* file = TIFFOpen(in.c_str(), "w");
+    addPage(file,
+            {.width = 3'200,
+             .height = height,
+             .samples = 1,
+             .bits = 1,
+             .orientation = ORIENTATION_BOTLEFT,
+             .compression = COMPRESSION_CCITTFAX4},
+            [](int x, int y, int) { return y < height / 4 && x < 1'600 ? 0 : 255; });
+    TIFFClose(file);
+    ASSERT_EQ(convert_image_to_pdf(in, out), 0);
+    EXPECT_TRUE(lab::pdfSound(out));
+    const Drawing page(out);
+    EXPECT_EQ(std::pair(page.width(), page.height()), std::pair(768, 3'360));
+    EXPECT_TRUE(near(page.at(380, 10), {0, 0, 0}));
+    EXPECT_TRUE(near(page.at(380, 830), {0, 0, 0}));
+    EXPECT_TRUE(near(page.at(390, 830), {255, 255, 255}));
+    EXPECT_TRUE(near(page.at(380, 850), {255, 255, 255}));
+
+    const platform::EndRequestsWhen stopped([] { return true; });
+    EXPECT_EQ(convert_image_to_pdf(in, folder.file("stopped.pdf")), 4);
+    EXPECT_FALSE(std::filesystem::exists(folder.file("stopped.pdf")));
+}
+
 TEST_F(Converter, DisturbedPages) {
     const std::string in = folder.file("fax.tif"), out = folder.file("out.pdf");
     const auto make = [&](int compression) {
@@ -183,6 +221,9 @@ TEST_F(Converter, TextKeepsItsCharacters) {
 TEST_F(Converter, TextsOfEveryKind) {
     EXPECT_EQ(pages(convert("tabs.txt", "1234567\t1,50\rmac\r\n\r\nend"))[0], "1234567 1,50\nmac\n\nend\n");
     EXPECT_EQ(pages(convert("windows.txt", "\x84M\xFCller\x93 \x96 \xE1"))[0], "„Müller“ – á\n");
+    using namespace std::string_literals;
+    EXPECT_EQ(pages(convert("little.txt", "\xFF\xFE\xFC\0 \0\xAC\x20\n\0"s))[0], "ü €\n");
+    EXPECT_EQ(pages(convert("big.txt", "\xFE\xFF\0\xFC\0 \x20\xAC\0\n"s))[0], "ü €\n");
 }
 
 TEST_F(Converter, TextIsBrokenIntoLinesAndPages) {

@@ -272,6 +272,8 @@ TEST(PdfReader, DecodesEveryRowFilterOfCrossReferenceStreams) {
     EXPECT_EQ(CPdfHelper::TransformxRef(filtered, 12, 4), plain);
     EXPECT_EQ(CPdfHelper::TransformxRef(plain, 1, 4), plain);
     EXPECT_FALSE(CPdfHelper::TransformxRef(plain, 10, 4));
+    const std::string differences{1, 1, 1, 1, 5, 1, 1, 1, 9, 2, 2, 2, 2, 1, 2, 2, 1, -1, 1, -1};
+    EXPECT_EQ(CPdfHelper::TransformxRef(differences, 2, 4), plain);
 }
 
 TEST(PdfReader, LineEndOfTheFirstObject) {
@@ -290,10 +292,12 @@ TEST(PdfPages, InheritsAndCountsPages) {
                   "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 5 0 R 2 0 R]/Count 2>>",  // names its parent too
                   "<</Type/Page/Parent 3 0 R>>",
                   "<</Type/Page/Parent 3 0 R/MediaBox[595.28 841.89 0 0]/Rotate 0>>",
-                  "<</Type/Page/Parent 2 0 R>>",
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 0 R 11 0 R]>>",
                   "[0 792 % Letter\n612 0]",
                   "[3 0 R null 6 0 R 4 0 R]",  // the first page again
                   "-450",
+                  "420.9",
+                  "595",
               })),
               0);
     const CPdfObj* tree = pdf.GetPageTree();
@@ -303,6 +307,7 @@ TEST(PdfPages, InheritsAndCountsPages) {
     EXPECT_EQ(first->rotation, 270);
     EXPECT_EQ(pdf.GetPdfPageObject(tree, 1)->mediaBox, (std::array{0, 0, 595, 841}));
     EXPECT_EQ(pdf.GetPdfPageObject(tree, 2)->obj->GetObjNum(), 6);
+    EXPECT_EQ(pdf.GetPdfPageObject(tree, 2)->mediaBox, (std::array{0, 0, 420, 595}));
     EXPECT_EQ(pdf.GetPdfPageObject(tree, 3)->obj->GetObjNum(), 4);
     EXPECT_FALSE(pdf.GetPdfPageObject(tree, 4));
     EXPECT_EQ(pdf.GetPageNoFromObjRef(6, 0), 3);

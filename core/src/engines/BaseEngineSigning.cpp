@@ -122,6 +122,8 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     const int filetype = task.document.getFiletype(), mode = ModeOf(filetype);
     const bool convert = mode == Modes::CONVERT_IMAGE && (filetype == FileImage || filetype == FileImage5);
     CSignatureDescriptor settings = convert ? m_settings[ConvertImage(task) ? Pdf : Other] : prepared;
+    // The conversion was cut short by that.
+    if (convert && !task.converted && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
     if (settings.isDigestSignature() && task.getDigestAlgorithmId() != -1)
         settings.setSignatureHashAlgo(task.getDigestAlgorithmId());
@@ -302,6 +304,7 @@ bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
         isFree && !folder.empty() && opened && ::symlink(opened.content().c_str(), named.c_str()) == 0 &&
         m_provider->ConvertImage(text::fromBytes(named.native()), text::fromBytes(pdf.native()));
     if (!folder.empty()) ::unlink(named.c_str());
+    if (!converted && m_state == EngineStopped) return false;
     m_core->LogEvent(converted ? event::Success : event::Error, event::Signature, image,
                      CMsg::Text(converted ? msg::ImageConverted : msg::ImageNotConverted));
     if (converted) {
