@@ -198,6 +198,18 @@ TEST_F(Queue, EachTaskGetsItsResult) {
     EXPECT_THAT(HiddenFiles(), IsEmpty());
 }
 
+// The database may name any file for the certificate.
+TEST_F(Queue, NoOtherFileGivesWayToTheCertificate) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path key = m_home / "key.pem";
+    lab::writeFile(key, platform::bytesOf("private"));
+    Sql("UPDATE engines SET signcertfile = '" + key.string() + "'");
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    EXPECT_EQ(Text(key), "private");
+    m_core->Stop();
+    EXPECT_EQ(Text(key), "private");
+}
+
 TEST_F(Queue, SeveralServersSignEachDocumentOnceThoughOneIsPausedAndOneKilled) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
     const fs::path certificate = m_home / "signer.cer";

@@ -214,7 +214,11 @@ bool CSOAPEngine::SaveSignCertToFile() {
         log(event::Info, CMsg::Text(msg::CertificateFileNotWanted));
         return false;
     }
-    const bool saved = SaveCertificate(SettingPath(m_certificateFile), content);
+    // Whoever may write to the database names the file, and it could be any.
+    const platform::Path file = SettingPath(m_certificateFile);
+    const bool isFree = !platform::fileFacts(file) || IsCertificateFile(file);
+    const bool saved = isFree && SaveCertificate(file, content);
+    m_hasSavedCertificate = saved;
     log(saved ? event::Success : event::Warning,
         CMsg::Format(saved ? msg::CertificateFileWritten : msg::CertificateFileNotWritten,
                      m_certificateFile));
@@ -222,8 +226,9 @@ bool CSOAPEngine::SaveSignCertToFile() {
 }
 
 bool CSOAPEngine::DeleteSignCertFile() {
-    return m_certificateFile.empty() || ::unlink(SettingPath(m_certificateFile).c_str()) == 0 ||
-           errno == ENOENT;
+    const platform::Path file = SettingPath(m_certificateFile);
+    if (!m_hasSavedCertificate || !IsCertificateFile(file)) return true;  // it isn't ours
+    return ::unlink(file.c_str()) == 0 || errno == ENOENT;
 }
 
 QueueDatabase::Server CSOAPEngine::DescribeServer() const {

@@ -77,6 +77,7 @@ private:
     std::unique_ptr<QueueDatabase> m_database;
     platform::Path m_spool;
     wxString m_certificateFile;
+    bool m_hasSavedCertificate = false;
     platform::Descriptor m_presence;  // the spool folder, with a lock that all running servers share
     std::unique_ptr<CSOAPEngineWorker> m_worker;
 
