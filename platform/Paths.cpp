@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <mutex>
 
 #include "platform/Files.h"
 
@@ -22,6 +23,12 @@ Path home() {
     if (Path home = fromEnvironment("HOME"); !home.empty()) return home;
     const passwd* user = ::getpwuid(::getuid());
     return user && user->pw_dir ? user->pw_dir : "/";
+}
+
+bool isOursAlone(const Path& folder) {
+    struct stat facts;
+    return ::lstat(folder.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) && facts.st_uid == ::geteuid() &&
+           (facts.st_mode & 077) == 0;
 }
 
 }
@@ -92,14 +99,18 @@ Path dataHome() {
     return base.empty() ? home() / ".local/share" : base;
 }
 
+// Where other users have taken the usual name, there is one of this process.
 Path privateTempFolder() {
-    Path base = fromEnvironment("TMPDIR");
-    Path folder = (base.empty() ? Path("/tmp") : base) / ("quillmark-" + std::to_string(::geteuid()));
-    ::mkdir(folder.c_str(), 0700);
-    struct stat facts;
-    bool ours = ::lstat(folder.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) &&
-                facts.st_uid == ::geteuid() && (facts.st_mode & 077) == 0;
-    return ours ? folder : Path();
+    const Path base = fromEnvironment("TMPDIR");
+    const Path usual = (base.empty() ? Path("/tmp") : base) / ("quillmark-" + std::to_string(::geteuid()));
+    ::mkdir(usual.c_str(), 0700);
+    if (isOursAlone(usual)) return usual;
+    static std::mutex mutex;
+    static Path other;
+    const std::lock_guard lock(mutex);
+    if (isOursAlone(other)) return other;
+    std::string name = usual.native() + ".XXXXXX";
+    return other = ::mkdtemp(name.data()) ? Path(name) : Path();
 }
 
 }

@@ -205,6 +205,16 @@ TEST_F(FilesTest, ForeignNamesStayBelowTheirFolder) {
         EXPECT_FALSE(pathDirectlyIn(in, name)) << name;
 }
 
+TEST_F(FilesTest, PrivateFolderIsOursThoughItsNameIsTaken) {
+    ::setenv("TMPDIR", root.c_str(), 1);
+    put("quillmark-" + std::to_string(::geteuid()), "of somebody else");
+    const Path folder = privateTempFolder();
+    ::unsetenv("TMPDIR");
+    EXPECT_EQ(folder.parent_path(), root);
+    ASSERT_TRUE(fileFacts(folder));
+    EXPECT_EQ(fileFacts(folder)->mode, S_IFDIR | 0700);
+}
+
 TEST(Paths, JoinAndSplitWithBothSeparators) {
     EXPECT_EQ(joinPath("C:\\in\\", "\\sub\\a.pdf"), "C:/in/sub/a.pdf");
     EXPECT_EQ(joinPath("/in", "a.pdf"), "/in/a.pdf");
