@@ -30,6 +30,14 @@ private:
     int fd_;
 };
 
+// Whether this process and the system have room for some more open files: a document needs several.
+inline bool canOpenFiles() {
+    Descriptor some[16];
+    for (Descriptor& one : some)
+        if ((one = Descriptor("/dev/null", O_RDONLY)) < 0) return errno != EMFILE && errno != ENFILE;
+    return true;
+}
+
 // The answer of functions that leave the reason of a failure in errno.
 inline bool fail(int error) {
     errno = error;

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -399,6 +400,24 @@ TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     EXPECT_TRUE(fs::remove(server.path("out/1000.pdf.task")));
     expectAllSigned(server, names);
     EXPECT_EQ(fs::last_write_time(whole), time) << server.output();
+}
+
+TEST(Road, DocumentsWaitWhileTooManyFilesAreOpen) {
+    Server server;
+    server.drop("first.pdf", lab::onePagePdf("first"));
+    server.start();
+    ASSERT_TRUE(server.finishes());
+    const fs::directory_iterator open("/proc/" + std::to_string(server.process()) + "/fd");
+    const auto few = rlim_t(std::distance(begin(open), end(open)) + 10);
+    rlimit before{}, limited{};
+    ASSERT_EQ(::prlimit(server.process(), RLIMIT_NOFILE, nullptr, &before), 0);
+    limited = {few, before.rlim_max};
+    ::prlimit(server.process(), RLIMIT_NOFILE, &limited, nullptr);
+    server.drop("second.pdf", lab::onePagePdf("second"));
+    EXPECT_TRUE(server.says("Too many open files", 20));
+    ::prlimit(server.process(), RLIMIT_NOFILE, &before, nullptr);
+    EXPECT_TRUE(server.finishes());
+    EXPECT_EQ(server.files("out"), (std::set<std::string>{"first.pdf", "second.pdf"}));
 }
 
 TEST(Road, ConfigurationWithATypingErrorStaysAsItIs) {

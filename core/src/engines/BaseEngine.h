@@ -183,6 +183,7 @@ private:
     enum Reopening { AfterLoss, GivePinAgain };
     std::optional<Outcome> ReopenSession(Reopening);
     bool WaitWhileRunning(int seconds) const;
+    bool HasRoomForFiles() const;
 
     RemoteSignDocument PrepareRemoteDocument(const CTaskDescriptor& task, bool isFirst);
     Outcome RemoteFailure(const wxString& source, SignResultDescriptor& result);

@@ -105,7 +105,9 @@ int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<Out
     {
         const std::lock_guard lock(m_signing);
         const platform::EndRequestsWhen stopped([this] { return m_state == EngineStopped; });
-        if (m_state == EngineRunning && CheckSessionConstraint()) outcome = work();
+        if (m_state == EngineRunning && CheckSessionConstraint() && HasRoomForFiles()) outcome = work();
+        const bool isFaulty = outcome.result == Failed || outcome.stopsCore;
+        if (isFaulty && !HasRoomForFiles()) outcome = {EngineNotRunning, LeftInPlace};
         if (m_state == EngineRunning && !outcome.stopsCore && !CheckSessionConstraint()) {
             m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionLimitReached));
             outcome.stopsCore = true;
@@ -114,6 +116,14 @@ int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<Out
     result.result = outcome.result;
     if (outcome.stopsCore) m_core->Stop();  // which stops this engine too, so not while it is locked
     return outcome.answer;
+}
+
+// Too many open files are no document's fault, nor the key's: both wait.
+bool CBaseEngine::HasRoomForFiles() const {
+    if (platform::canOpenFiles()) return true;
+    logger.error("documents wait: ", std::strerror(errno));
+    WaitWhileRunning(1);
+    return false;
 }
 
 CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSignatureDescriptor& prepared,

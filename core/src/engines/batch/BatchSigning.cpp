@@ -120,7 +120,7 @@ CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
         if (turn == Turn::Later) continue;
         // The session has ended, or no document can be written: it is not to blame.
         if (turn == Turn::Failed &&
-            (GetState() == EngineStopped || !HasFolders(false) ||
+            (GetState() == EngineStopped || !HasFolders(false) || !platform::canOpenFiles() ||
              !filing::HasRoom(m_kind.output, document.facts ? document.facts->size : 0)))
             return RollbackBatch(batch, at);
         if (turn != Turn::Done && m_kind.rejectsBatch) {

@@ -140,7 +140,7 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
         result.signedFile.clear();
         result.result = Failed;
     }
-    if (result.result == Failed && WaitsForOutput(arrived, size))
+    if (result.result == Failed && (WaitsForOutput(arrived, size) || !platform::canOpenFiles()))
         result.result = LeftInPlace;  // it is not to blame
     return {std::move(task), arrived, result.signedFile, result.result};
 }
