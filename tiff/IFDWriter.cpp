@@ -1,20 +1,12 @@
-#include "platform/Log.h"
 #include "tiff/IFD.h"
 
 #include <algorithm>
 
 namespace {
 
-const platform::Logger logger("CordelTiff.IFD");
-
-// Fields whose values are positions in the file. Values are signed, so they can't be changed to follow what
-// they point to.
-constexpr std::array<uint16_t, 5> pointsToPictures{330, 513, 519, 520, 521};  // SubIFDs, old-style JPEG
-constexpr std::array<uint16_t, 2> pointsToRemarks{34665, 34853};              // Exif, GPS
-
-bool oneOf(std::span<const uint16_t> tags, uint16_t tag) {
-    return std::ranges::find(tags, tag) != tags.end();
-}
+// Fields whose values are positions in the file: SubIFDs, old-style JPEG, Exif, GPS. Values are signed, so
+// they can't be changed to follow what they point to.
+constexpr std::array<uint16_t, 7> pointers{330, 513, 519, 520, 521, 34665, 34853};
 
 // Texts are followed by 1 to 4 zeros.
 size_t getCharPaddingLength(const CDirectoryEntry& entry) {
@@ -33,7 +25,7 @@ void CIFD::CheckWritable() const {
     if (getImageOffsetsEntry()->GetDataType().GetType() != CDirectoryEntryDatatype::Long)
         throw std::runtime_error("offsets-entry has an illegal or not supported data-type");
     for (const CDirectoryEntry& entry : m_entries)
-        if (oneOf(pointsToPictures, entry.GetTag()))
+        if (std::ranges::find(pointers, entry.GetTag()) != pointers.end())
             throw std::runtime_error("what entry " + std::to_string(entry.GetTag()) +
                                      " points to would be lost");
 }
@@ -73,8 +65,6 @@ void CIFD::writeTo(platform::PendingFile& output, uint64_t start, bool last) con
     size_t imageOffsets = 0;  // where they stand in the head
     size_t at = 2;
     for (const CDirectoryEntry* entry : entries) {
-        if (oneOf(pointsToRemarks, entry->GetTag()))
-            logger.warn("entry ", entry->GetTag(), " points to data that the new file does not have");
         std::ranges::copy(entry->GetDescriptionData(), &head[at]);
         size_t value = at + 8;
         if (entry->DataIsExternal()) {

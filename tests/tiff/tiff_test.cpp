@@ -155,6 +155,7 @@ TEST_F(Tiff, PagesThatCannotBeSigned) {
     const Field tileOffset{324, 4, 1, "", 8}, tileLength{325, 4, 1, "", 5};
     const Field shortOffset{273, 3, 1, "", 8}, shortLength{279, 3, 1, "", 5}, farLength{279, 4, 1, "", 5'000};
     const Field twoLengths{279, 3, 2, "", 5}, subPages{330, 4, 1, "", 16}, oldJpeg{513, 4, 1, "", 8};
+    const Field exif{34665, 4, 1, "", 16}, gps{34853, 4, 1, "", 16};
     const Field farText{305, 2, 100'000, "x"};
     enum Result { fine, noImageData, damaged, notWritable };
     struct {
@@ -173,6 +174,8 @@ TEST_F(Tiff, PagesThatCannotBeSigned) {
         {{shortOffset, stripLength}, notWritable},
         {{stripOffset, stripLength, subPages}, notWritable},
         {{stripOffset, stripLength, oldJpeg}, notWritable},
+        {{stripOffset, stripLength, exif}, notWritable},
+        {{stripOffset, stripLength, gps}, notWritable},
     };
     int row = 0;
     for (const auto& [fields, result] : pages) {
