@@ -11,6 +11,7 @@
 #include "core/src/core/EngineControl.h"
 #include "core/src/core/IBaseView.h"
 #include "core/src/logging/EventFanout.h"
+#include "core/src/logging/IEventLog.h"
 
 class ApplicationContext;
 struct CRemoteSignCertInfo;
@@ -32,7 +33,7 @@ class XMLErrorCodeResolver;
 // The signing server itself: configuration, key, input engine, remote console and log targets. A host builds
 // one, calls StartApp and deletes it at the end. The lifecycle operations may be called by the host, by
 // connections of the remote console and (Stop) by the engine's worker.
-class QuillmarkCore {
+class QuillmarkCore final : public IEventLog {
 public:
     using enum EngineControl::Status;
     // What the lifecycle operations answer.
@@ -133,11 +134,9 @@ public:
     void RemoteUserLogoff(const wxString& user);
 
     // --- Events
+    using IEventLog::LogEvent;
     void LogEvent(event::Severity severity, event::Module module, const wxString& file,
-                  const wxString& message);
-    void LogEvent(event::Severity severity, event::Module module, const wxString& message) {
-        LogEvent(severity, module, {}, message);
-    }
+                  const wxString& message) override;
     // Not owned. Once unregistered, a target gets no more events and may be deleted.
     void RegisterEventLogger(ILogTarget* target) { m_eventLoggers.Register(target); }
     void UnregisterEventLogger(ILogTarget* target) { m_eventLoggers.Unregister(target); }

@@ -9,8 +9,8 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/TaskDescriptor.h"
+#include "core/src/logging/IEventLog.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -94,7 +94,7 @@ platform::TargetFile filing::PlaceOf(const wxString& folder, const platform::Pat
     return {PathOf(folder + "/"), file};
 }
 
-bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset) {
+bool filing::CreatePath(IEventLog& events, const wxString& base, const wxString& offset) {
     const auto open = [&](size_t end) { return PlaceOf(base, PathOf(base + offset.Left(end))); };
     if (open(offset.length())) return true;
     // One level at a time: the operator sees an event for each new folder.
@@ -108,25 +108,26 @@ bool filing::CreatePath(QuillmarkCore& core, const wxString& base, const wxStrin
         if (!isMade) {
             logger.error(PathOf(folder).native(), " is no folder for documents: ",
                          problem == ELOOP ? "a link, or a file" : std::strerror(problem));
-            core.LogEvent(event::Error, event::BaseApplication, folder, CMsg::Text(msg::OutputFolderNotMade));
+            events.LogEvent(event::Error, event::BaseApplication, folder,
+                            CMsg::Text(msg::OutputFolderNotMade));
             return false;
         }
-        core.LogEvent(event::Success, event::BaseApplication, folder, CMsg::Text(msg::FolderMade));
+        events.LogEvent(event::Success, event::BaseApplication, folder, CMsg::Text(msg::FolderMade));
     }
     return true;
 }
 
-bool filing::Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document) {
+bool filing::Backup(IEventLog& events, const TaskDocumentDescriptor& document) {
     const wxString& source = document.getSourcefile();
-    if (!CreatePath(core, document.getBackupdir(), document.getPathoffset())) {
-        core.LogEvent(event::Error, event::Preprocessing, source, CMsg::Text(msg::BackupFolderNotMade));
+    if (!CreatePath(events, document.getBackupdir(), document.getPathoffset())) {
+        events.LogEvent(event::Error, event::Preprocessing, source, CMsg::Text(msg::BackupFolderNotMade));
         return false;
     }
     const platform::SourceFile& opened = document.getSource();
     const platform::TargetFile place = PlaceOf(document.getBackupdir(), PathOf(document.getBackupfile()));
     const bool copied = opened && platform::copyFile(opened.content(), place.path());
-    core.LogEvent(copied ? event::Success : event::Error, event::Preprocessing, source,
-                  CMsg::Text(copied ? msg::BackupMade : msg::BackupFailed));
+    events.LogEvent(copied ? event::Success : event::Error, event::Preprocessing, source,
+                    CMsg::Text(copied ? msg::BackupMade : msg::BackupFailed));
     return copied;
 }
 
@@ -134,7 +135,7 @@ bool filing::HasSignature(const platform::Path& file) {
     return platform::fileFacts(file) && platform::fileFacts(file.native() + file.extension().native());
 }
 
-bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
+bool filing::Deliver(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
                      int processingMode) {
     if (!IsBeside(processingMode)) return true;
     const platform::TargetFile place = PlaceOf(document.getDestdir(), PathOf(document.getDestfile()));
@@ -151,17 +152,17 @@ bool filing::Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document
         // A signature without its document is of no use, and beside an older one it would be wrong.
         ::unlink(written.c_str());
     }
-    core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(),
-                  CMsg::Text(msg::SourceNotCopied));
+    events.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(),
+                    CMsg::Text(msg::SourceNotCopied));
     return false;
 }
 
-bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
+bool filing::Store(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
                    int processingMode) {
     const platform::TargetFile place = PlaceOf(document.getDestdir(), PathOf(document.getDestfile()));
     const platform::Path written = place.beside(PathOf(signedFile).filename());
-    if (!platform::fileFacts(written) || !Deliver(core, document, signedFile, processingMode)) {
-        Reject(core, document);
+    if (!platform::fileFacts(written) || !Deliver(events, document, signedFile, processingMode)) {
+        Reject(events, document);
         return false;
     }
     const platform::SourceFile& source = document.getSource();
@@ -172,19 +173,19 @@ bool filing::Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, 
     return false;
 }
 
-bool filing::Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document) {
+bool filing::Reject(IEventLog& events, const TaskDocumentDescriptor& document) {
     const platform::SourceFile& source = document.getSource();
     const auto move = [&] {
         const platform::TargetFile place = PlaceOf(document.getErrordir(), PathOf(document.getErrorfile()));
         return source && KeepOlder(source, place.path()) && source.moveTo(place.path());
     };
     unsigned problem = 0;
-    if (!CreatePath(core, document.getErrordir(), document.getPathoffset()))
+    if (!CreatePath(events, document.getErrordir(), document.getPathoffset()))
         problem = msg::ErrorFolderNotMade;
     else if (!Moved(move(), document, document.getErrorfile()))
         problem = msg::NotMovedToError;
     if (problem)
-        core.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(problem));
+        events.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(), CMsg::Text(problem));
     return !problem;
 }
 

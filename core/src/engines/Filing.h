@@ -7,7 +7,7 @@
 #include "platform/SourceFile.h"
 #include "platform/TargetFile.h"
 
-class QuillmarkCore;
+class IEventLog;
 class TaskDocumentDescriptor;
 
 // Where documents go after signing, the same for all engines. A source is deleted only when its document
@@ -27,10 +27,10 @@ platform::TargetFile PlaceOf(const wxString& folder, const platform::Path& file)
 
 // Makes the folders of a path offset ("/a/b/") that are missing below base. False, with an event, also when
 // one of them is a link.
-bool CreatePath(QuillmarkCore& core, const wxString& base, const wxString& offset);
+bool CreatePath(IEventLog& events, const wxString& base, const wxString& offset);
 
 // Copies the source to its backup file before it is signed.
-bool Backup(QuillmarkCore& core, const TaskDocumentDescriptor& document);
+bool Backup(IEventLog& events, const TaskDocumentDescriptor& document);
 
 // Whether a signature file was handed in as a document, so that it has got one itself ("a.txt.p7s.p7s").
 bool HasSignature(const platform::Path& file);
@@ -39,15 +39,15 @@ bool HasSignature(const platform::Path& file);
 // stands beside it (processingMode says so). When that is not possible, the signature is gone again. The
 // source may be deleted as soon as the copy is safe: for many documents at once that costs hardly more than
 // for one.
-bool Deliver(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
+bool Deliver(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
              int processingMode);
 // Deliver with all that follows: deletes the source, or files it as by Reject where the answer is false.
-bool Store(QuillmarkCore& core, const TaskDocumentDescriptor& document, const wxString& signedFile,
+bool Store(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
            int processingMode);
 
 // Moves the source of a document that could not be signed to its error file. Another document of that name
 // that still lies there gets a number.
-bool Reject(QuillmarkCore& core, const TaskDocumentDescriptor& document);
+bool Reject(IEventLog& events, const TaskDocumentDescriptor& document);
 
 // For companions (index, meta and settings files), and documents that go on unsigned. What was copied or
 // moved belongs to the server, with the access rights of its new folder: who delivered it can't change it any

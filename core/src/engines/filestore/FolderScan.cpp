@@ -4,7 +4,7 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
+#include "core/src/logging/IEventLog.h"
 #include "core/src/util/FolderMarkers.h"
 
 using platform::Path;
@@ -32,8 +32,8 @@ std::vector<Path> FoldersToScan(const Path& root, bool recursive, const std::vec
     return found;
 }
 
-FolderLocks::FolderLocks(QuillmarkCore& core, Path input, Path output)
-    : m_core(core), m_input(std::move(input)), m_output(std::move(output)) {}
+FolderLocks::FolderLocks(IEventLog& events, Path input, Path output)
+    : m_events(events), m_input(std::move(input)), m_output(std::move(output)) {}
 
 bool FolderLocks::HasMarker(const Path& folder) const {
     for (Path offset = folder == m_input ? Path() : folder.lexically_relative(m_input);;
@@ -52,10 +52,10 @@ bool FolderLocks::IsBlocked(const Path& folder) {
     const wxString name = cordelapi::text::fromBytes(folder.native());
     if (blocked) {
         m_blockedSince.emplace(folder, wxDateTime::Now());
-        m_core.LogEvent(event::Info, event::Signature, name, CMsg::Format(msg::FolderLocked, name));
+        m_events.LogEvent(event::Info, event::Signature, name, CMsg::Format(msg::FolderLocked, name));
     } else {
-        m_core.LogEvent(event::Info, event::Signature, name,
-                        CMsg::Format(msg::FolderUnlocked, name, lock->second.Format("%d.%m.%y %H:%M:%S")));
+        m_events.LogEvent(event::Info, event::Signature, name,
+                          CMsg::Format(msg::FolderUnlocked, name, lock->second.Format("%d.%m.%y %H:%M:%S")));
         m_blockedSince.erase(lock);
     }
     return blocked;

@@ -7,7 +7,7 @@
 
 #include "platform/Files.h"
 
-class QuillmarkCore;
+class IEventLog;
 
 // The folders to take documents from: root, and with `recursive` all real folders below it (a link could lead
 // to our own secrets), each before its own sub-folders. Those in `except`, with all that they hold, are left
@@ -19,7 +19,7 @@ std::vector<platform::Path> FoldersToScan(const platform::Path& root, bool recur
 // when it ends, however many scans it lasts.
 class FolderLocks {
 public:
-    FolderLocks(QuillmarkCore& core, platform::Path input, platform::Path output);
+    FolderLocks(IEventLog& events, platform::Path input, platform::Path output);
 
     // A marker in the folder, in one above it, or at the same place of the output tree blocks it.
     bool IsBlocked(const platform::Path& folder);
@@ -28,7 +28,7 @@ public:
 private:
     bool HasMarker(const platform::Path& folder) const;
 
-    QuillmarkCore& m_core;
+    IEventLog& m_events;
     const platform::Path m_input, m_output;
     std::map<platform::Path, wxDateTime> m_blockedSince;
 };
