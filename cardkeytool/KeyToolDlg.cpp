@@ -44,7 +44,13 @@ CKeyToolDlg::CKeyToolDlg()
     rows->Add(m_readers, wxSizerFlags(1).Expand().Border());
     rows->Add(buttons, wxSizerFlags().Border());
     SetSizerAndFit(rows);
-    SetEscapeId(wxID_CANCEL);
+    SetEscapeId(wxID_CANCEL);  // for the close box; there is no such button that Esc could press
+    Bind(wxEVT_CHAR_HOOK, [this](wxKeyEvent& key) {
+        if (key.GetKeyCode() == WXK_ESCAPE)
+            EndModal(wxID_CANCEL);
+        else
+            key.Skip();
+    });
     FillList();
 }
 

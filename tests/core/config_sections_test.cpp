@@ -5,6 +5,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/config/FileSignSettings.h"
 #include "core/src/config/XpathDescriptor.h"
+#include "tests/lab/Lab.h"
 
 using namespace Quillmark::Configuration;
 
@@ -83,7 +84,7 @@ TEST(Xpath, SplitsAtSlashes) {
 }
 
 TEST(FileSignSettings, FileOverridesWhatItNames) {
-    const std::string file = testing::TempDir() + "signaturesettings.xml";
+    const std::string file = lab::get().file("signaturesettings.xml");
     auto read = [&](const std::string& xml, CFileSignSettings& settings) {
         std::ofstream(file) << xml;
         return ReadFileSignSettings(file, settings);

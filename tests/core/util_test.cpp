@@ -5,6 +5,7 @@
 #include "core/src/util/ReviewProgram.h"
 #include "core/src/util/Texts.h"
 #include "platform/Settings.h"
+#include "tests/lab/Lab.h"
 
 TEST(Texts, Numbers) {
     const struct {
@@ -33,7 +34,7 @@ TEST(Texts, TrimAndTokens) {
 }
 
 TEST(ReviewProgram, IsFoundByItsRegistration) {
-    const std::string folder = testing::TempDir() + "review";
+    const std::string folder = lab::get().file("review");
     std::filesystem::create_directories(folder);
     const platform::Path settings = folder + "/settings";
     platform::setHiveFile(platform::Hive::machine, settings);

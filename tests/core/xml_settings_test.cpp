@@ -6,6 +6,7 @@
 
 #include "apiext/src/Setting.h"
 #include "apiext/src/XMLWriter.h"
+#include "tests/lab/Lab.h"
 
 using namespace Quillmark::Configuration;
 
@@ -41,7 +42,7 @@ const Element& Schema() {
 }
 
 TEST(XmlSettings, AttributesAndListsAtAnyDepth) {
-    const std::string file = testing::TempDir() + "box.xml";
+    const std::string file = lab::get().file("box.xml");
     std::ofstream(file) << "<Box width='300'><group><FIELD id='a&amp;b' width='12pt'/>"
                            "<width>1</width></group><image>logo.png</image><field Width='5'/></Box>";
     Box box;

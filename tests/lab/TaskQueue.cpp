@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/Files.h"
 #include "tests/lab/Lab.h"
 
 namespace lab {
@@ -18,39 +19,22 @@ std::string quoted(std::string text) {
 
 TaskQueue::TaskQueue(const Postgres& postgres, std::filesystem::path spool, int version)
     : m_postgres(postgres), m_spool(std::move(spool)) {
-    std::string engines =
-        "id integer PRIMARY KEY, name text, spooldir text, faileddir text, signcertfile text, "
-        "statusid smallint, starttime timestamp, objectstoragetype integer, s3endpoint text, "
-        "s3accesskey text, s3secretkey text, s3bucket text";
-    std::string tasks =
-        "id bigint PRIMARY KEY, engineid integer, token text, localfilename text, filename text, "
-        "reason text, location text, statusid smallint, signposfilename text, digestalgorithm text, "
-        "remotesignlogin text, remotesignpwdata text, remotesignpwsalt text, remotesignaction integer, "
-        "remotesigntan text, remotesigntansalt text, remotesignprocessid text, "
-        "remotesignprocessmode integer, remotesignprocessurl text, remotesignhashalgo text, "
-        "remotesignhashhexstr text, remotesignusersessionsalt text, remotesignusersessioncontent text, "
-        "remotesignemail text, remotemsg varchar(1024), processresult integer, processed timestamp";
-    if (version >= 11) engines += ", version varchar(" + std::string(version < 14 ? "50" : "100") + ")";
-    if (version >= 12) engines += ", lastruntime timestamp";
-    if (version >= 13) tasks += ", settingsfile text";
-    if (version >= 15) {
-        engines += ", batchsigningsupported integer";
-        tasks += ", batchtoken text, batchsigning integer";
-    }
-    if (version >= 16) engines += ", isremotesignengine integer, remotesignconnector text";
+    std::string tables(platform::textOf(readFile(platform::programFolder().parent_path() / "xml/queue.sql")));
+    if (version < 16) tables += "ALTER TABLE engines DROP isremotesignengine, DROP remotesignconnector;";
+    if (version < 15)
+        tables +=
+            "ALTER TABLE engines DROP batchsigningsupported;"
+            "ALTER TABLE tasks DROP batchtoken, DROP batchsigning;";
+    if (version < 14) tables += "ALTER TABLE engines ALTER version TYPE varchar(50);";
+    if (version < 13) tables += "ALTER TABLE tasks DROP settingsfile;";
+    if (version < 12) tables += "ALTER TABLE engines DROP lastruntime;";
+    if (version < 11) tables += "ALTER TABLE engines DROP version;";
     m_postgres.sql(
         "SET client_min_messages = error;"
-        "DROP TABLE IF EXISTS dbinfo, engines, tasks; DROP SEQUENCE IF EXISTS sq_engines;"
-        "CREATE TABLE dbinfo (dbversion integer); CREATE SEQUENCE sq_engines START 100;"
-        "CREATE TABLE engines (" +
-        engines + "); CREATE TABLE tasks (" + tasks +
-        ");"
-        "CREATE INDEX ON tasks (engineid, statusid, id);"
-        "INSERT INTO dbinfo VALUES (" +
-        std::to_string(version) +
-        ");"
-        "INSERT INTO engines (id, name, spooldir, statusid) VALUES (7, 'Front', " +
-        quoted(m_spool) + ", 1)");
+        "DROP TABLE IF EXISTS dbinfo, engines, tasks; DROP SEQUENCE IF EXISTS sq_engines;\n" +
+        tables + "UPDATE dbinfo SET dbversion = " + std::to_string(version) +
+        "; INSERT INTO engines (id, name, spooldir, statusid) VALUES (7, 'Front', " + quoted(m_spool) +
+        ", 1)");
 }
 
 void TaskQueue::add(int id, const std::string& name, const std::string& content,
