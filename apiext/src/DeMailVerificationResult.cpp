@@ -91,7 +91,7 @@ void CDeMailVerificationResult::describe(CReportElements& report) const {
     for (const char* name : headerNames) report.add(name, getDeMailHeader(name));
     report.open("algorithm");
     report.open("digest");
-    report.add("name", getHashAlgo().Upper());
+    report.add("name", getHashAlgo());
     report.add("securitysuitable", CVerificationResultSign::suitability(getHashAlgoSuitability(), settings));
     const auto addHashes = [&](const char* name, const wxString& given, const wxString& calculated) {
         report.open(name);

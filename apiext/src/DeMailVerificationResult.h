@@ -54,6 +54,8 @@ public:
     const std::vector<CDeMailHeaderItem>& getDeMailHeaderList() const { return m_headers; }
     // When it was sent, in local time; what is no date stays as it is.
     wxString getDeMailDateFormat(const wxString& format) const;
+    wxString getHashAlgo() const { return m_hashAlgo.Upper(); }
+    void setHashAlgo(const wxString& name) { m_hashAlgo = name; }
     wxDateTime getHashAlgoSuitability() const;
 
     CONFIG_SETTING(std::optional<CMailBoxItem>, getMailBoxItem, setMailBoxItem);  // none: a whole file
@@ -61,7 +63,6 @@ public:
     CONFIG_SETTING(wxString, getDeMailDate, setDeMailDate);  // as the message says
     CONFIG_SETTING(bool, getDeMailMustBeSigned, setDeMailMustBeSigned, false);
     // The digests in the message and those of its content, in hexadecimal.
-    CONFIG_SETTING(wxString, getHashAlgo, setHashAlgo);
     CONFIG_SETTING(wxString, getBodyHash, setBodyHash);
     CONFIG_SETTING(wxString, getCalculatedBodyHash, setCalculatedBodyHash);
     CONFIG_SETTING(wxString, getHeaderHash, setHeaderHash);
@@ -76,6 +77,7 @@ private:
     }
 
     friend class CMailBoxVerificationResult;
+    wxString m_hashAlgo;
     int m_signatureCode;
     int m_deMailCode;
     std::shared_ptr<const CSignatureInfoItem> m_signature;

@@ -95,6 +95,12 @@ int CPkcs7info::getDigestAlgo() const {
     return m_error == 0 ? CordelCrypto::CHash::getHashAlgo(m_message.signers[0].digestOid) : 0;
 }
 
+CSignerHashAlgo CPkcs7info::getDigestAlgo(int index) const {
+    const bool exists = index >= 0 && index < getSignerCertNum();
+    const std::string oid = exists ? m_message.signers[size_t(index)].digestOid : "";
+    return {index, CordelCrypto::CHash::getHashAlgo(oid), text::fromLatin1(oid)};
+}
+
 std::unique_ptr<CCertRaw> CPkcs7info::certificate(const std::vector<ByteView>& from, int index) const {
     if (index < 0 || size_t(index) >= from.size() || from[size_t(index)].empty()) return nullptr;
     return std::make_unique<CCertRaw>(from[size_t(index)], CCertRaw::CERT, m_ssl, m_caPath);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "apiext/src/CertRaw.h"
+#include "apiext/src/SignerHashAlgo.h"
 #include "crypto/PKCS7.h"
 #include "platform/Cms.h"
 
@@ -44,6 +45,7 @@ public:
     std::unique_ptr<CCertRaw> getSignerCert(int index) const {
         return certificate(platform::signerCertificates(m_message), index);
     }
+    CSignerHashAlgo getDigestAlgo(int index) const;  // unknown for a signer that doesn't exist
 
     // Of the first signer. His certificate is null when the message doesn't carry it.
     const std::shared_ptr<CCertRaw>& getSignerCert() const { return m_signer; }

@@ -93,8 +93,8 @@ void CSignatureInfoItem::compareWith(const CPKCS7::Digests& digestOfDocument) {
     if (!m_pkcs7) return;
     const bool contentIsHash = m_type == PDF_PKCS7_SHA1;
     const SignedHash stated = m_pkcs7->getSignedHash(contentIsHash);
-    m_signedHash = CASN1::toHex(stated.value);
-    m_calculatedHash = CASN1::toHex(digestOfDocument(stated.algorithm));
+    m_signedHash = stated.value;
+    m_calculatedHash = digestOfDocument(stated.algorithm);
     m_intact = m_pkcs7->fits(digestOfDocument, contentIsHash);
 }
 
@@ -111,16 +111,18 @@ void CSignatureInfoItem::takeSignature(ByteView signature, ByteView certificate,
     for (const HashAlg algorithm : {HashAlg::sha1, HashAlg::sha256, HashAlg::sha384, HashAlg::sha512,
                                     HashAlg::ripemd160, HashAlg::md5}) {
         if (CHash::getHashAlgo(platform::hashOid(algorithm)) != stated->algorithm) continue;
-        const Bytes calculated = digestOfDocument(algorithm);
-        m_signedHash = CASN1::toHex(stated->hash);
-        m_calculatedHash = CASN1::toHex(calculated);
-        m_intact = stated->hash == calculated;
+        m_signedHash = stated->hash;
+        m_calculatedHash = digestOfDocument(algorithm);
+        m_intact = m_signedHash == m_calculatedHash;
     }
 }
 
 wxDateTime CSignatureInfoItem::getDate() const {
     if (m_pkcs7 && isSet(m_pkcs7->getSigningTime())) return m_pkcs7->getSigningTime();
-    if (!m_embedded) return m_fileDate;
+    return m_embedded ? getDateFromPDF() : m_fileDate;
+}
+
+wxDateTime CSignatureInfoItem::getDateFromPDF() const {
     return fromSeconds(CPdfHelper::AdobeDateString2Time(text::latin1(m_dateText)).value_or(0));
 }
 
@@ -129,6 +131,12 @@ wxString CSignatureInfoItem::getDateString() const {
     if (m_dateText.length() >= withoutZone) return m_dateText;
     const wxDateTime time = getDate();
     return isSet(time) ? time.Format("D:%Y%m%d%H%M%S+00'00'", wxDateTime::UTC) : wxString();
+}
+
+wxString CSignatureInfoItem::inPairs(ByteView digest) {
+    wxString text = text::fromLatin1(CTokHelp::binToHexColon(digest)).Upper();
+    text.Replace(":", " ");
+    return text;
 }
 
 wxString CSignatureInfoItem::getContents() const {

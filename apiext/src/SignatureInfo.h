@@ -65,11 +65,13 @@ public:
 
     // What the signature says, else the PDF or the file's own date.
     wxDateTime getDate() const;
+    wxDateTime getDateFromPDF() const;  // as the dictionary has it; 1970 for none
     bool isDateFromTimestamp() const { return m_pkcs7 && m_pkcs7->isTimestampSigningTime(); }
 
-    // Upper-case hexadecimal.
-    wxString getSignedHashStr() const { return m_signedHash; }
-    wxString getCalculatedHashStr() const { return m_calculatedHash; }
+    // The digest of the document as the signature has it, and as it is: "0F 3A ...".
+    wxString getSignedHashStr() const { return inPairs(m_signedHash); }
+    wxString getCalculatedHashStr() const { return inPairs(m_calculatedHash); }
+    const platform::Bytes& getCalculatedHash() const { return m_calculatedHash; }
 
     // These two may be large, so they are read from the document when somebody asks: the room for a PDF
     // signature in hexadecimal, and what the signature covers.
@@ -91,6 +93,7 @@ private:
     };
     CSignatureInfoItem(Type type, const File& document, const File& signatureFile)
         : m_type(type), m_document(document), m_signatureFile(signatureFile) {}
+    static wxString inPairs(platform::ByteView digest);
     void takeMessage(platform::Bytes message, const CVerificationDescriptor& settings);
     void compareWith(const CordelCrypto::CPKCS7::Digests& digestOfDocument);
     void takeSignature(platform::ByteView signature, platform::ByteView certificate,
@@ -108,7 +111,7 @@ private:
     int m_digestAlgo = 0;
     wxString m_reason, m_location, m_signerName, m_signerContact, m_subFilter, m_dateText, m_byteRange;
     wxDateTime m_fileDate{time_t(0)};  // of the signature file, or of the message
-    wxString m_signedHash, m_calculatedHash;
+    platform::Bytes m_signedHash, m_calculatedHash;
     bool m_intact = false;
 };
 

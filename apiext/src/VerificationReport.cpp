@@ -91,9 +91,18 @@ wxString signingDate(const wxString& text, const CReportSettings* settings) {
 
 }
 
+wxString CVerificationResultBase::getXMLEncodingFromXML(const wxString& xml) {
+    const wxString name = "encoding=\"";
+    const size_t end = xml.StartsWith("<?") ? xml.find("?>") : xml.npos;
+    const size_t start = xml.find(name);
+    if (end == xml.npos || start == xml.npos || start > end) return {};
+    const wxString value = xml.substr(start + name.length(), end - start - name.length());
+    return value.Contains('"') ? value.BeforeFirst('"') : wxString();
+}
+
 wxString CVerificationResultBase::toXML() const {
     CXMLWriter header;
-    header.setFileEncoding(getXMLEncoding() == UTF_8 ? "UTF-8" : "ISO-8859-1");
+    header.setFileEncoding(encodeXMLEncoding());
     header.setStylesheet(XMLTools::replaceSpecialChars(getStylesheet()));
     CTextElements report(0);
     describeAll(report);
@@ -231,11 +240,13 @@ void CVerificationResultItem::describe(CReportElements& report, int position,
         report.add("location", signature.getLocation());
         report.add("reason", signature.getReason());
         report.add("contactinfo", signature.getSignercontact());
-        report.add("signedhash", signature.getSignedHashStr());
-        report.add("calculatedhash", signature.getCalculatedHashStr());
-        wxString subFilter = signature.getSubFilter();
-        subFilter.Replace("/", "");
-        report.add("subfilter", subFilter);
+        const auto without = [](const char* separator, wxString text) {
+            text.Replace(separator, "");
+            return text;
+        };
+        report.add("signedhash", without(" ", signature.getSignedHashStr()));
+        report.add("calculatedhash", without(" ", signature.getCalculatedHashStr()));
+        report.add("subfilter", without("/", signature.getSubFilter()));
     });
 }
 

@@ -65,6 +65,9 @@ public:
     bool hasSignatures() const { return getSignatureCount() > 0; }
     bool isCheckFailure() const { return getCheckStatus() == CHECK_INVALID; }
     wxString getErrorMsg() const;  // what the attached catalogue says about the code
+    static bool isErrorCodeInResult(int code, int bits) {
+        return CVerificationError::hasCode(code, uint32_t(bits));
+    }
 
     const CInputDescriptor& getInputDescriptor() const { return m_input; }
     // SHA-256 of the document, in hexadecimal; empty when it isn't any more what was checked.
@@ -78,6 +81,8 @@ public:
     void appendElemToXMLWriter(CXMLWriter* writer) const;
 
     enum Encoding { ISO_8859_1 = 0, UTF_8 = 1 };
+    wxString encodeXMLEncoding() const { return getXMLEncoding() == UTF_8 ? "UTF-8" : "ISO-8859-1"; }
+    static wxString getXMLEncodingFromXML(const wxString& xml);  // as a report names it; empty: not at all
 
     CONFIG_SETTING(const IErrorCodeResolver*, getErrorCodeResolver, AttachErrorCodeResolver, nullptr);
     CONFIG_SETTING(const CAlgorithmSuitability*, getAlgorithmSuitability, AttachAlgorithmSuitability,
@@ -91,8 +96,9 @@ public:
     // The report's own.
     CONFIG_SETTING(wxString, getStylesheet, setStylesheet);
     CONFIG_SETTING(int, getXMLEncoding, setXMLEncoding, ISO_8859_1);
-    // The check didn't come to its end.
+    // The check didn't come to its end, and why, for who asks.
     CONFIG_SETTING(bool, isAppErrorOccured, setAppErrorOccured, false);
+    CONFIG_SETTING(wxString, getAppErrorMessage, setAppErrorMessage);
 
 protected:
     int orAppError(int code) const { return isAppErrorOccured() ? int(CHECK_INVALID) : code; }

@@ -17,7 +17,6 @@ const char* const names[] = {"none", "base64", "appkey"};
 const std::string& installationKey() {
     static const std::string key = [] {
         const auto setting = platform::readText(platform::Hive::machine, "passwords", "appkey");
-        // What this program stores it can still read, the others of the installation can't.
         if (!setting || setting->empty()) logger.error("setting missing: [passwords] appkey");
         return text::latin1(text::fromBytes(setting.value_or("")));
     }();
@@ -32,9 +31,12 @@ void CXMLPasswordCoder::AssignPasswordKey(const wxString& key) {
     m_key = text::latin1(key);
 }
 
+// Nothing without a key: a PIN that was read wrongly would cost the card a try, and none is stored in the
+// clear.
 std::string CXMLPasswordCoder::applyKey(std::string bytes) const {
     const std::string& key = m_key.empty() ? installationKey() : m_key;
-    for (size_t i = 0; i < bytes.size() && !key.empty(); ++i) bytes[i] ^= key[i % key.size()];
+    if (key.empty()) return {};
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] ^= key[i % key.size()];
     return bytes;
 }
 

@@ -452,13 +452,22 @@ TEST_F(Verification, EverythingAboutASignature) {
          file("contents"), file("contents.der")});
     EXPECT_TRUE(lab::cmsVerifies(file("contents.der"), file("covered")));
 
+    run({"openssl", "dgst", "-sha256", "-c", "-out", file("sum"), file("covered")});
+    wxString sum = text::fromLatin1(read("sum")).AfterLast(' ').Trim().Upper();
+    sum.Replace(":", " ");
+    EXPECT_EQ(signature.getSignedHashStr(), sum);
+    EXPECT_EQ(signature.getCalculatedHashStr(), sum);
+
     const CPkcs7info& message = *signature.getPkcs7Info();
+    EXPECT_EQ(message.getDigestAlgo(0).getOID(), "2.16.840.1.101.3.4.2.1");
+    EXPECT_EQ(message.getDigestAlgo(1).getHashAlgoID(), 0);
     EXPECT_EQ(message.getVersion(), 1);
     EXPECT_EQ(message.getSignAlgoOID(), "1.2.840.113549.1.1.10");
     ASSERT_EQ(message.getCertNum(), 2);
     EXPECT_EQ(message.getCRLNum(), 0);
     EXPECT_EQ(message.getSignerCert(0)->getDisplayname(), "Test Signer RSA");
     EXPECT_FALSE(message.getCert(2));
+    EXPECT_EQ(m_pdf->getXMLEncodingFromXML(m_pdf->toXML()), "ISO-8859-1");
     run({"openssl", "dgst", "-sha256", "-r", "-out", file("sum"), file("checked.pdf")});
     EXPECT_EQ(text::latin1(m_pdf->getHashvalue().Lower()), read("sum").substr(0, 64));
 }
