@@ -48,7 +48,9 @@ wxString fromLatin1(std::string_view bytes) {
 
 wxString fromBytes(std::string_view bytes) {
     const wxString decoded = fromUtf8(bytes);
-    return decoded.empty() ? fromLatin1(bytes) : decoded;
+    if (!decoded.empty()) return decoded;
+    const std::u16string characters = windows1252ToUtf16(bytes);
+    return wxString(std::wstring(characters.begin(), characters.end()));
 }
 
 wxString fromPath(std::string_view path) {

@@ -17,7 +17,7 @@ std::string latin1(const wxString& text);
 
 wxString fromUtf8(std::string_view bytes);  // empty when the bytes aren't UTF-8
 wxString fromLatin1(std::string_view bytes);
-// Bytes of unknown origin: UTF-8 when valid, else ISO-8859-1.
+// Bytes of unknown origin: UTF-8 when valid, else Windows-1252.
 wxString fromBytes(std::string_view bytes);
 // A path, in which each name may come from another system.
 wxString fromPath(std::string_view path);

@@ -22,6 +22,7 @@ TEST(Text, KeepsEveryCharacterWithoutALocale) {
     EXPECT_EQ(text::fromBytes("Gr\xFC\xDF"
                               "e"),
               text.Left(5));
+    EXPECT_EQ(text::fromBytes("\x80 \x96 \x81"), wxString::FromUTF8("€ – \u0081"));
     EXPECT_EQ(text::fromBytes(static_cast<const char*>(nullptr)), "");
 }
 

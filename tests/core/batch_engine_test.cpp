@@ -14,6 +14,8 @@
 #include "core/src/engines/kodak/KodakEngine.h"
 #include "core/src/engines/kofax/KofaxEngine.h"
 #include "tests/core/CoreFixture.h"
+#include "tests/lab/FailingSync.h"
+#include "tests/lab/FullDisk.h"
 #include "tests/lab/Server.h"
 
 namespace fs = std::filesystem;
@@ -34,8 +36,8 @@ struct Stepped : Engine {
 
     int Start(bool silent, const wxString& pin) override { return CBaseEngine::Start(silent, pin); }
     void AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor*) override { onDocument(++documents); }
-    void Look() {
-        this->m_patience = {};
+    void Look(std::chrono::seconds patience = {}) {
+        this->m_patience = patience;
         this->Scan([] { return true; });
     }
 };
@@ -296,10 +298,10 @@ TEST_F(BatchEngine, NamesMayDifferInCaseAndCharacterSet) {
     settings.SetDocsInBatchSubdir(true);
     Stepped<CCaptureXmlEngine> engine;
     Start(engine);
-    Write("in/Stapel & \u00e4/Scan\u00fc.PDF", lab::onePagePdf("1"));
-    Write("index/in/a.xml", XmlIndex({"SCAN\xFC"}, "STAPEL &amp; \xE4"));
+    Write("in/Stapel & \u00e4/Scan\u00fc – 5 €.PDF", lab::onePagePdf("1"));
+    Write("index/in/a.xml", XmlIndex({"SCAN\xFC \x96 5 \x80"}, "STAPEL &amp; \xE4"));
     engine.Look();
-    EXPECT_THAT(Files("out"), ElementsAre("Stapel & \u00e4/Scan\u00fc.PDF"));
+    EXPECT_THAT(Files("out"), ElementsAre("Stapel & \u00e4/Scan\u00fc – 5 €.PDF"));
 
     WritePdfs("in/7/", {"a1", "A1"});
     Write("in/7/a1.PDF", "a third");
@@ -313,15 +315,21 @@ TEST_F(BatchEngine, NamesMayDifferInCaseAndCharacterSet) {
 TEST_F(BatchEngine, IndexThatCannotMoveIsNotSignedTwice) {
     Xml().SetDocOutDir((m_home / "in").string());
     Stepped<CCaptureXmlEngine> engine;
+    const lab::FullDisk disk(m_home / "index/out");
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
     Start(engine);
     WritePdfs("in/", {"1"});
     Write("index/in/a.xml", XmlIndex({"1"}));
-    engine.onDocument = [&](int) { fs::remove(m_home / "index/out"); };
     engine.Look();
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::SourceNotCopied)));
-    fs::create_directory(m_home / "index/out");
-    engine.Look();
-    EXPECT_EQ(engine.documents, 1);
+    Stepped<CCaptureXmlEngine> next;  // after a restart
+    Start(next);
+    next.Look();
+    next.Look();
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(msg::SourceNotCopied)));
+    disk.makeRoom();
+    next.Look();
+    EXPECT_EQ(engine.documents + next.documents, 1);
     EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
 }
 
@@ -341,13 +349,107 @@ TEST_F(BatchEngine, BatchInterruptedLongAgoLosesNothing) {
         StagedDocument& output = document.outputs.emplace_back();
         output.copy = m_home / "out/.gone.processing";
         output.target = (m_home / "out/1.pdf").string();
-        const fs::path record = m_home / "unfinished-batch";
+        const fs::path record = m_home / "unfinished-batch";  // where older servers wrote it
         ASSERT_TRUE(batch_record::Write(record, batch));
         fs::last_write_time(record, fs::file_time_type::clock::now() - std::chrono::days(days));
         engine.Look();
         EXPECT_THAT(Files("in"), IsEmpty());
         EXPECT_EQ(fs::remove(m_home / "error/1.pdf"), days > 0);  // else somebody has fetched it already
     }
+}
+
+// The system tells once that something may be lost. The batch is signed anew, wherever it was by then.
+TEST_F(BatchEngine, NothingCountsAsDeliveredAfterAFailedSync) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    for (const int goodSyncs : {0, 1, 2}) {  // before and after the record, and when all is in place
+        WritePdfs("in/", {"1", "2"});
+        Write("index/in/a.xml", XmlIndex({"1", "2"}));
+        lab::goodSyncs = goodSyncs;
+        engine.Look();
+        EXPECT_EQ(lab::goodSyncs, -1);
+        EXPECT_THAT(Files("in"), UnorderedElementsAre("1.pdf", "2.pdf"));
+        EXPECT_THAT(Files("index"), ElementsAre("in/a.xml")) << goodSyncs;
+        engine.documents = 0;
+        engine.Look();
+        EXPECT_EQ(engine.documents, 2);
+        EXPECT_THAT(Files("in"), IsEmpty());
+        EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
+        EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+        fs::remove(m_home / "index/out/a.xml");
+    }
+}
+
+TEST_F(BatchEngine, WaitsForAnOutputFolderThatTakesNoFiles) {
+    Xml().SetDocsInBatchSubdir(true);
+    const lab::FullDisk disk(m_home / "out", lab::FullDisk::Inodes);
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/7/", {"1"});
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    engine.Look();
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::DiskFull)));
+    EXPECT_THAT(Files("in"), ElementsAre("7/1.pdf"));
+    disk.makeRoom();
+    engine.Look();
+    EXPECT_THAT(Files("out"), ElementsAre("7/1.pdf"));
+    EXPECT_THAT(Files("error"), IsEmpty());
+
+    // No reason to wait when a document is missing, though the output folder has no place for it yet.
+    Write("index/in/b.xml", XmlIndex({"1"}, "8"));
+    engine.Look();
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("out/a.xml", "error/b.xml"));
+}
+
+// It was killed while it filed its batch; in the meantime documents were filed by others, or replaced.
+TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"waits", "placed", "replaced", "rejected", "corrected"});
+    Write("index/in/a.xml", XmlIndex({"waits"}));
+    Batch batch;
+    batch.index = m_home / "index/in/a.xml";
+    batch.indexFacts = *platform::fileFacts(batch.index);
+    batch.stored = true;
+    for (const std::string name :
+         {"waits", "placed", "replaced", "filed", "rejected", "corrected", "missing"}) {
+        const bool isRejected = batch.documents.size() >= 4;
+        BatchDocument& document = batch.documents.emplace_back(m_home / "in" / (name + ".pdf"));
+        document.facts = platform::fileFacts(document.file);
+        if (isRejected) continue;
+        document.fate = BatchDocument::Delivered;
+        StagedDocument& output = document.outputs.emplace_back();
+        output.isPromised = true;
+        output.copy = m_home / "out" / ("." + name + ".processing");
+        output.source = document.file.string();
+        output.target = (m_home / "out" / document.file.filename()).string();
+        if (name != "placed") Write("out/." + name + ".processing", "old copy");
+    }
+    const fs::path record = batch_record::FileFor(batch.index);
+    ASSERT_TRUE(batch_record::Write(record, batch));
+    for (const std::string name : {"replaced", "corrected", "missing"}) Write("in/" + name + ".pdf", "newer");
+    for (const std::string name : {"placed", "replaced", "filed"})
+        Write("out/" + name + ".pdf", "of another server");
+    engine.Look();
+    EXPECT_THAT(Files("in"), UnorderedElementsAre("replaced.pdf", "corrected.pdf", "missing.pdf"));
+    EXPECT_THAT(Files("error"), ElementsAre("rejected.pdf"));
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("waits.pdf", "placed.pdf", "replaced.pdf", "filed.pdf"));
+    EXPECT_EQ(Text("out/waits.pdf"), "old copy");
+    EXPECT_EQ(Text("out/filed.pdf"), "of another server");
+    EXPECT_EQ(Text("out/replaced.pdf"), "of another server");
+    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+
+    // One that leads elsewhere wasn't written by a server.
+    WritePdfs("", {"secret"});
+    Batch forged;
+    forged.index = batch.index;
+    forged.documents.emplace_back(m_home / "secret.pdf").facts = platform::fileFacts(m_home / "secret.pdf");
+    ASSERT_TRUE(batch_record::Write(record, forged));
+    engine.Look();
+    EXPECT_TRUE(fs::exists(m_home / "secret.pdf"));
 }
 
 TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
@@ -392,17 +494,38 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     EXPECT_THAT(Files("in"), ElementsAre("5.pdf"));
     const size_t before = Files("index/out").size();
 
-    // Spooled by a server that was killed before it could say so.
+    // Spooled by a server that was killed before it could take it out of the index, or just afterwards.
+    WritePdfs("in/", {"9"});
     Write("index/in/b.txt", KofaxEntry("Three", 1, "5"));
-    Write("index/spool/before.txt",
-          KofaxBatch{{*KofaxIndexEntry::ParseLine(KofaxEntry("Three", 1, "5"))}}.text());
-    Stepped<CKofaxEngine> next;
-    Start(next);
-    next.Look();
+    const auto facts = *platform::fileFacts(m_home / "index/in/b.txt");
+    const std::string inode = std::to_string(facts.inode), created = std::to_string(facts.created);
+    const auto spool = [&](const std::string& ending, const char* name) {
+        Write("index/spool/.before" + ending + ".txt." + ending + ".spooled",
+              KofaxBatch{{*KofaxIndexEntry::ParseLine(KofaxEntry("Three", 1, name))}}.text());
+    };
+    spool(inode + "-" + created, "5");
+    spool(inode + "-1", "9");
+    engine.Look();
     EXPECT_THAT(Files("index/spool"), IsEmpty());
-    EXPECT_EQ(Files("index/out").size(), before + 1);
+    EXPECT_EQ(Files("index/out").size(), before + 2);
     EXPECT_THAT(Files("index/error"), IsEmpty());
     EXPECT_THAT(Files("in"), IsEmpty());
+}
+
+TEST_F(BatchEngine, KofaxIndexWaitsForRoomInTheSpoolFolder) {
+    Kofax().SetIdxPriority(0);
+    const lab::FullDisk disk(m_home / "index/spool");
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    Stepped<CKofaxEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1", "2"});
+    Write("index/in/a.txt", KofaxEntry("One", 1, "1") + "\n" + KofaxEntry("Two", 1, "2"));
+    engine.Look();
+    engine.Look();
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(msg::IndexNotSpooled)));
+    disk.makeRoom();
+    engine.Look();
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
 }
 
 TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
@@ -461,6 +584,23 @@ TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
         }
         EXPECT_EQ(Text("older.txt"), "beside the folders");
     }
+}
+
+TEST_F(BatchEngine, KodakOperatorIsToldOnceWhatStays) {
+    Kodak().SetErrorStrategy(1);
+    Stepped<CKodakEngine> engine;
+    Start(engine);
+    Write("in/b.xml", KodakIndex("B", "D:\\scans"));
+    for (const int patience : {600, 600, 0}) engine.Look(std::chrono::seconds(patience));
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Format(msg::IndexNamesOtherFolder, wxString("D:\\scans")),
+                                             CMsg::Text(msg::BadIndexFile)));
+
+    WritePdfs("in/B/", {"1"});
+    Write("in/b.xml", KodakIndex("B", m_home / "in/B"));
+    engine.onDocument = [&](int) { Write("in/B/late.pdf", "late"); };
+    engine.Look();
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::DocumentOfNoBatch)));
+    EXPECT_THAT(Files("in"), ElementsAre("B/late.pdf"));
 }
 
 TEST_F(BatchEngine, KodakBatchFileThatWasCutShortWaits) {

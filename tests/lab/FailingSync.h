@@ -1,5 +1,5 @@
-// Makes the next syncs of whole file systems fail, each as the system tells it: once. For one source file of
-// a test program, whose function the libraries then find before the system's.
+// Makes one sync of a whole file system fail, as the system tells it: once. For one source file of a test
+// program, whose function the libraries then find before the system's.
 #pragma once
 
 #include <sys/syscall.h>
@@ -9,12 +9,11 @@
 #include <cerrno>
 
 namespace lab {
-inline std::atomic<int> failingSyncs = 0;
+inline std::atomic<int> goodSyncs = -1;  // before the one that fails; negative: all
 }
 
 extern "C" __attribute__((used)) inline int syncfs(int folder) noexcept {
-    if (lab::failingSyncs <= 0) return int(::syscall(SYS_syncfs, folder));
-    --lab::failingSyncs;
+    if (lab::goodSyncs < 0 || lab::goodSyncs-- != 0) return int(::syscall(SYS_syncfs, folder));
     errno = EIO;
     return -1;
 }

@@ -1,4 +1,5 @@
-// A small disk of its own in place of a folder, full until there is room again.
+// A small disk of its own in place of a folder, full until there is room again. One without inodes looks
+// empty.
 #pragma once
 
 #include <sys/mount.h>
@@ -11,10 +12,13 @@ namespace lab {
 
 class FullDisk {
 public:
-    explicit FullDisk(std::filesystem::path folder)
+    enum Lack { Space, Inodes };
+
+    explicit FullDisk(std::filesystem::path folder, Lack lack = Space)
         : m_folder(std::move(folder)),
-          m_isThere(::mount("tmpfs", m_folder.c_str(), "tmpfs", 0, "size=4m") == 0) {
-        if (m_isThere) std::ofstream(m_folder / ".rest") << std::string(5 << 20, 'x');
+          m_isThere(::mount("tmpfs", m_folder.c_str(), "tmpfs", 0,
+                            lack == Space ? "size=4m" : "size=40m,nr_inodes=1") == 0) {
+        if (m_isThere && lack == Space) std::ofstream(m_folder / ".rest") << std::string(5 << 20, 'x');
     }
     ~FullDisk() {
         if (m_isThere) ::umount2(m_folder.c_str(), MNT_DETACH);  // also while a failed test's server runs
@@ -22,7 +26,10 @@ public:
     FullDisk(const FullDisk&) = delete;
 
     explicit operator bool() const { return m_isThere; }  // not everybody may mount one
-    void makeRoom() const { std::filesystem::remove(m_folder / ".rest"); }
+    void makeRoom() const {
+        std::filesystem::remove(m_folder / ".rest");
+        ::mount("tmpfs", m_folder.c_str(), "tmpfs", MS_REMOUNT, "nr_inodes=1000");
+    }
 
 private:
     const std::filesystem::path m_folder;

@@ -126,7 +126,7 @@ TEST_F(FilesTest, MovesAcrossFileSystems) {
 TEST_F(FilesTest, FailedSyncCountsForAllThatWasWritten) {
     SyncTogether together;
     ASSERT_TRUE(writeFile(root / "a", bytesOf("text")));
-    lab::failingSyncs = 1;
+    lab::goodSyncs = 0;
     EXPECT_FALSE(SyncTogether::syncNow());  // for another file
     ASSERT_TRUE(writeFile(root / "b", bytesOf("text")));
     EXPECT_FALSE(together.sync());

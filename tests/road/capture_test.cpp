@@ -257,10 +257,13 @@ TEST_P(OneCapture, DocumentWithoutPlaceForItsSignatureIsKept) {
     EXPECT_TRUE(fs::exists(error / "1.pdf")) << server->output();
 }
 
+// Two servers share the folders, and each finds what the other one left.
 TEST_P(Capture, SurvivesBeingKilledAtAnyMoment) {
     const char* given = std::getenv("CAPTURE_KILLS");
     const int kills = given ? std::atoi(given) : 6;
     std::mt19937 random{std::random_device()()};
+    Server other(Configuration({{"@HOME@", server->path("").parent_path()},
+                                {"</configuration>", "</configuration><!-- @HOME@ -->"}}));
     std::set<std::string> all;
     int whileFiling = 0;
     const auto check = [&](bool isEnd) {
@@ -272,6 +275,12 @@ TEST_P(Capture, SurvivesBeingKilledAtAnyMoment) {
             EXPECT_EQ(found.size(), all.size()) << server->output();
         }
     };
+    const auto isFiling = [&] {
+        const fs::path folder = server->path(GetParam().hasFolders ? "in" : "index");
+        for (const auto& entry : fs::recursive_directory_iterator(folder))
+            if (entry.path().extension() == ".unfinished") return true;
+        return false;
+    };
     for (int kill = 0; kill < kills; ++kill) {
         const std::string batch = "B" + std::to_string(kill);
         Names names;
@@ -279,19 +288,20 @@ TEST_P(Capture, SurvivesBeingKilledAtAnyMoment) {
         all.insert(names.begin(), names.end());
         Drop(batch, names);
         DropIndex(batch, names);
-        const size_t said = kill ? server->output().size() : 0;
-        server->start();
+        Server& victim = kill % 2 ? other : *server;
+        const size_t said = kill > 1 ? victim.output().size() : 0;
+        victim.start();
         // While the index is read, while documents are signed, while the batch is filed.
         const auto hasBegun = [&] {
-            if (kill % 3 == 0) return server->output().size() > said;
-            if (kill % 3 == 1) return server->output().find("signature batch", said) != std::string::npos;
-            return fs::exists(server->path("unfinished-batch"));
+            if (kill % 3 == 0) return victim.output().size() > said;
+            if (kill % 3 == 1) return victim.output().find("signature batch", said) != std::string::npos;
+            return isFiling();
         };
         const auto end = std::chrono::steady_clock::now() + 10s;
         while (!hasBegun() && std::chrono::steady_clock::now() < end) std::this_thread::yield();
         std::this_thread::sleep_for(std::chrono::microseconds(random() % (kill % 3 == 2 ? 2000 : 40'000)));
-        server->stop(SIGKILL);
-        whileFiling += fs::exists(server->path("unfinished-batch"));
+        victim.stop(SIGKILL);
+        whileFiling += isFiling();
         check(false);
     }
     RecordProperty("killedWhileFiling", whileFiling);

@@ -90,6 +90,14 @@ bool filing::HasRoom(const platform::Path& folder, uint64_t size) {
     return !away && (space.capacity == 0 || space.available >= 2 * size + signatures);
 }
 
+bool filing::CanWrite(const platform::TargetFile& place, uint64_t size) {
+    static const platform::Bytes piece(1 << 20, '.');
+    platform::PendingFile probe(place.path());  // gone at the end
+    for (uint64_t written = 0; written <= size; written += piece.size())
+        if (!probe.write(piece)) return false;
+    return true;
+}
+
 platform::TargetFile filing::PlaceOf(const wxString& folder, const platform::Path& file) {
     return {PathOf(folder + "/"), file};
 }

@@ -10,6 +10,8 @@
 
 // In any case: ".pdf"
 bool HasExtension(const platform::Path& file, const char* extension);
+// Our own notes in a folder that others use, too.
+std::vector<platform::Path> HiddenFiles(const platform::Path& folder, std::string_view ending);
 
 struct BatchDocument {
     // What becomes of its source when the batch is filed.
@@ -22,8 +24,14 @@ struct BatchDocument {
     bool reviewed = false, confirmed = true;
     bool signedOnce = false;
     Fate fate = Rejected;
-    std::optional<platform::FileFacts> facts;  // of the content that was shown or signed
+    std::optional<platform::FileFacts> facts;  // of the content that was shown, signed or rejected
     std::vector<StagedDocument> outputs;       // what goes to the output folder with the batch
+
+    // False when the source has gone, or another document has its name.
+    bool isThere() const {
+        const auto now = platform::fileFacts(file);
+        return now && facts && now->isSameContent(*facts);
+    }
 };
 
 // Documents that go out together or not at all, as an index file names them.
@@ -35,9 +43,11 @@ struct Batch {
     std::vector<BatchDocument> documents;
     // Where they come from a folder that the index file chose: who wrote it, and whose documents it may name.
     std::optional<uint32_t> owner;
-    bool stored = false;   // else rejected
-    bool resumed = false;  // a server that was killed has begun to file it
-    bool isOld = false;    // so long ago that signed copies may have been dropped since
+    wxString problem;       // why the index file can't be used, where there is more to say
+    bool stored = false;    // else rejected
+    platform::Path record;  // says what is to happen to it, from the first file that moves to the last
+    bool resumed = false;   // a server has begun to file it before
+    bool isOld = false;     // so long ago that signed copies may have been dropped since
 
     bool isForeign(const platform::SourceFile& source) const {
         return owner && source.opened().owner != *owner;

@@ -6,6 +6,7 @@
 #include "core/src/core/ApplicationContext.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
+#include "core/src/engines/batch/BatchRecord.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
@@ -22,6 +23,17 @@ constexpr std::chrono::milliseconds shortestPause{100};
 
 bool HasExtension(const Path& file, const char* extension) {
     return text::fromBytes(file.extension().native()).IsSameAs(extension, false);
+}
+
+std::vector<Path> HiddenFiles(const Path& folder, std::string_view ending) {
+    std::vector<Path> found;
+    std::error_code error;
+    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
+         at.increment(error)) {
+        const std::string name = at->path().filename();
+        if (name.starts_with('.') && name.ends_with(ending)) found.push_back(at->path());
+    }
+    return found;
 }
 
 class CBatchEngine::Worker : public platform::Worker {
@@ -47,7 +59,7 @@ void CBatchEngine::EndWork() {
 int CBatchEngine::Initialize(QuillmarkCore* core) {
     const int result = CBaseEngine::Initialize(core);
     m_kind = Configure(*GetConfig());
-    m_record = Path(text::path(core->GetAppContext()->GetSettingsHome())) / "unfinished-batch";
+    m_ownRecord = Path(text::path(core->GetAppContext()->GetSettingsHome())) / "unfinished-batch";
     m_task.document.setSourcedir(text::fromPath(m_kind.input.native()));
     m_task.document.setDestdir(text::fromPath(m_kind.output.native()));
     m_task.document.setErrordir(text::fromPath(m_kind.error.native()));
@@ -105,6 +117,7 @@ bool CBatchEngine::RepeatsItself() {
 int CBatchEngine::Start(bool silent, const wxString& pin) {
     m_worker.reset();
     m_incompleteSince.clear();
+    m_postponed.clear();
     if (IsRemoteSigning()) {
         logger.error("batches of capture systems can't be signed by a remote signing service");
         return EngineMisconfigured;
@@ -148,10 +161,11 @@ void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
     Prepare();
     const auto isGone = [](const auto& entry) { return !platform::fileFacts(entry.first); };
     std::erase_if(m_incompleteSince, isGone);
+    std::erase_if(m_postponed, isGone);
     std::erase_if(m_told, isGone);
     for (const Path& file : FilesIn(m_kind.indexInput, m_kind.indexExtension)) {
-        // A batch that could not be filed to its end goes first.
-        if (!goesOn() || GetState() == EngineStopped || platform::fileFacts(m_record)) return;
+        // What could not be filed to its end in other folders goes first.
+        if (!goesOn() || GetState() == EngineStopped || platform::fileFacts(m_ownRecord)) return;
         try {
             ProcessIndex(file);
         } catch (const std::exception& error) {  // such as a file larger than the memory
@@ -169,29 +183,34 @@ std::vector<Path> CBatchEngine::FilesIn(const Path& folder, const char* extensio
 void CBatchEngine::ProcessIndex(const Path& file) {
     const platform::SourceFile index(m_kind.indexInput, file);
     if (!index || !index.isRemovable() || m_busy.isBusy(index)) return;
+    const Path record = batch_record::FileFor(file);
+    if (platform::fileFacts(record) || IsPostponed(file)) return;  // it is on its way
     Batch batch;
     batch.index = file;
     batch.indexFacts = index.opened();
-    if (const auto known = m_unmoved.find(file);
-        known != m_unmoved.end() && known->second.facts.isSameContent(batch.indexFacts)) {
-        batch.stored = known->second.stored;
-        return FileIndex(batch);
-    }
     const Index read = Read(index, batch);
     const bool isInvalid = read == Index::Invalid;
     if (!IsDue(batch, read == Index::Whole)) return;
     if (const bool isFull = !filing::HasRoom(m_kind.output, SizeOf(batch));
         isFull || read == Index::Nothing) {
-        if (!std::exchange(m_told[file], batch.indexFacts).isSameContent(batch.indexFacts))
+        if (IsNews(file))
             Log(event::Warning, batch, CMsg::Text(isFull ? msg::DiskFull : msg::IndexIncomplete));
         return;
     }
     m_incompleteSince.erase(file);
 
     if (!isInvalid && ProcessBatch(batch) != Rejected) return;
+    if (!batch.problem.empty()) Log(event::Fatal, batch, batch.problem);
     if (isInvalid || m_kind.module == event::XmlCapture)
         Log(event::Error, batch, CMsg::Text(msg::BadIndexFile));
-    if (isInvalid) FileIndex(batch);
+    if (!isInvalid || FileIndex(batch)) return;
+    batch.documents.clear();
+    batch_record::Write(record, batch);  // so that it isn't read and reported again
+}
+
+bool CBatchEngine::IsNews(const Path& file) {
+    const auto facts = platform::fileFacts(file).value_or(platform::FileFacts{});
+    return !std::exchange(m_told[file], facts).isSameContent(facts);
 }
 
 uint64_t CBatchEngine::SizeOf(const Batch& batch) {
@@ -204,13 +223,16 @@ uint64_t CBatchEngine::SizeOf(const Batch& batch) {
 // A batch is left alone for a while when its documents are still on their way, or its index makes no sense:
 // some clients close a file between two parts. Then what is missing has failed.
 bool CBatchEngine::IsDue(const Batch& batch, bool isWhole) {
+    bool isQuiet = true;  // where nobody tells who writes, it becomes so sooner or later
     for (const BatchDocument& document : batch.documents) {
         const platform::SourceFile source = Open(document.file);
         if (source && !m_busy.isBusy(source)) continue;
-        // Where nobody tells who writes, it is quiet sooner or later.
-        if (source && source.writer() == platform::Writer::unknown) return false;
-        isWhole = false;
+        if (source && source.writer() == platform::Writer::unknown)
+            isQuiet = false;
+        else
+            isWhole = false;
     }
+    if (!isQuiet) return false;
     const auto now = std::chrono::steady_clock::now();
     return isWhole || now - m_incompleteSince.try_emplace(batch.index, now).first->second >= m_patience;
 }

@@ -92,6 +92,8 @@ protected:
     static uint64_t SizeOf(const Batch& batch);
     static std::vector<platform::Path> FilesIn(const platform::Path& folder, const char* extension);
     bool IsBusy(const platform::SourceFile& file) { return m_busy.isBusy(file); }
+    // Whether the operator wasn't told yet that this file waits. He is by the caller.
+    bool IsNews(const platform::Path& file);
 
     std::chrono::seconds m_patience{10};  // with documents that are missing or still being written
 
@@ -111,6 +113,7 @@ private:
     bool ReviewBeforeSigning(Batch& batch);
     bool Review(const Batch& batch, BatchDocument& document);
     void BackupBatch(const Batch& batch);
+    bool IsToBlame(const BatchDocument& document);
     Turn SignDocument(const Batch& batch, BatchDocument& document);
     Turn Stage(CTaskDescriptor& task, BatchDocument& document);
     bool StageCopy(const CTaskDescriptor& task, BatchDocument& document);
@@ -118,14 +121,25 @@ private:
 
     Outcome RejectBatch(Batch& batch);
     Outcome RollbackBatch(Batch& batch, size_t reached);
-    void FileBatch(Batch& batch);
-    bool MoveFiles(Batch& batch);
+    void Postpone(const Batch& batch);
+    bool IsPostponed(const platform::Path& index);
+    Outcome FileBatch(Batch& batch);
+    bool Record(Batch& batch);
+    void MoveFiles(Batch& batch);
+    bool IsInputHere() const;
+    void SignAnew(const Batch& batch);
     bool Deliver(const Batch& batch, BatchDocument& document);
+    enum class Placing { Done, Failed, Later };  // after a stop, or when nothing can be written there now
+    Placing PlaceOutput(const Batch& batch, StagedDocument& output);
+    static void DropOutputs(BatchDocument& document);
     bool FileSource(const Batch& batch, BatchDocument& document);
     bool HasErrorRoom(uint64_t size) const;
-    void FileIndex(const Batch& batch);
+    bool FileIndex(const Batch& batch);
+    void ReportLatecomers(const Batch& batch);
     void RemoveEmptied(const Batch& batch);
     void FinishInterrupted();
+    void FinishInterrupted(Batch& batch);
+    bool IsWithinFolders(const Batch& batch) const;
 
     platform::SourceFile Open(const platform::Path& file) const;
     CTaskDescriptor TaskFor(const platform::Path& file) const;
@@ -135,21 +149,15 @@ private:
              const wxString& message);
 
     Settings m_kind;
-    CTaskDescriptor m_task;  // still without a document
-    platform::Path m_record;
+    CTaskDescriptor m_task;      // still without a document
+    platform::Path m_ownRecord;  // of an unfinished batch, in the server's home
     platform::BusyFiles m_busy;
-    std::map<platform::Path, std::chrono::steady_clock::time_point> m_incompleteSince;
-    std::map<platform::Path, platform::FileFacts> m_told;  // index files that wait
-    // Index files of batches that are done, but that can't be moved yet.
-    struct Unmoved {
-        platform::FileFacts facts;
-        bool stored;
-    };
-    std::map<platform::Path, Unmoved> m_unmoved;
-    std::map<wxString, platform::Path> m_targets;  // of the present batch, with their sources
-    filing::Outputs m_backups;                     // of the present batch
-    bool m_isInPlace = false;                      // signed documents take the place of their sources
+    // By index file
+    std::map<platform::Path, std::chrono::steady_clock::time_point> m_incompleteSince, m_postponed;
+    std::map<platform::Path, platform::FileFacts> m_told;  // what waits, as the operator was told
+    std::map<wxString, platform::Path> m_targets;          // of the present batch, with their sources
+    filing::Outputs m_backups;                             // of the present batch
+    bool m_isInPlace = false;                              // signed documents take the place of their sources
     bool m_foldersMissing = false;
-    bool m_rejectedWaits = false;  // for room in the error folder; the operator was told
     std::unique_ptr<Worker> m_worker;
 };

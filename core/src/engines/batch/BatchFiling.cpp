@@ -14,6 +14,7 @@
 
 namespace text = cordelapi::text;
 using platform::Path;
+using platform::SyncTogether;
 
 namespace {
 
@@ -31,8 +32,7 @@ CBatchEngine::Outcome CBatchEngine::RejectBatch(Batch& batch) {
         document.outputs.clear();
         document.fate = BatchDocument::Rejected;
     }
-    FileBatch(batch);
-    return Rejected;
+    return FileBatch(batch);
 }
 
 CBatchEngine::Outcome CBatchEngine::RollbackBatch(Batch& batch, size_t reached) {
@@ -42,85 +42,131 @@ CBatchEngine::Outcome CBatchEngine::RollbackBatch(Batch& batch, size_t reached) 
     m_backups.Remove();
     RemoveEmptied(batch);
     Log(event::Info, batch, CMsg::Format(msg::BatchRestored, batch.name, batch.size, SignaturesOf(batch)));
+    Postpone(batch);
     return RolledBack;
 }
 
-void CBatchEngine::FileBatch(Batch& batch) {
+// What went wrong on a disk would go wrong again at once, and signatures may cost money.
+void CBatchEngine::Postpone(const Batch& batch) {
+    m_postponed[batch.index] = std::chrono::steady_clock::now() + 6 * m_patience;
+}
+
+bool CBatchEngine::IsPostponed(const Path& index) {
+    const auto until = m_postponed.find(index);
+    if (until == m_postponed.end()) return false;
+    if (std::chrono::steady_clock::now() < until->second) return true;
+    m_postponed.erase(until);
+    return false;
+}
+
+CBatchEngine::Outcome CBatchEngine::FileBatch(Batch& batch) {
+    if (!Record(batch)) return RollbackBatch(batch, batch.documents.size() - 1);
     Log(batch.stored ? event::Success : event::Info, batch,
         CMsg::Format(batch.stored ? msg::BatchFiling : msg::BatchRejected, batch.name));
-    if (!MoveFiles(batch)) return;
-    RemoveEmptied(batch);
-    if (batch.stored)
-        Log(event::Success, batch, CMsg::Format(msg::BatchFiled, batch.name, batch.size));
-    else
-        Log(event::Info, batch, CMsg::Format(msg::BatchSorted, batch.name, batch.size, SignaturesOf(batch)));
+    MoveFiles(batch);
+    return batch.stored ? Stored : Rejected;
+}
+
+// Without a record nobody could finish the batch after a crash, so nothing moves before it is safe.
+bool CBatchEngine::Record(Batch& batch) {
+    for (BatchDocument& document : batch.documents)
+        if (document.fate == BatchDocument::Rejected) document.facts = platform::fileFacts(document.file);
+    // Where an index file may name documents of other folders, only our own word counts for them.
+    batch.record = batch.owner ? m_ownRecord : batch_record::FileFor(batch.index);
+    const bool recorded =
+        SyncTogether::syncNow() && batch_record::Write(batch.record, batch) && SyncTogether::syncNow();
+    if (!recorded) {
+        logger.error(batch.index.native(), " waits, since ", batch.record.native(),
+                     " can't be written safely: ", std::strerror(errno));
+        ::unlink(batch.record.c_str());
+    }
+    for (BatchDocument& document : batch.documents)
+        for (StagedDocument& output : document.outputs) output.isPromised = recorded;
+    return recorded;
 }
 
 // In an order that can be taken up at any point: what is in place is found there, and a source is gone only
-// when all that came of it is safe. False: to be continued with the next scan.
-bool CBatchEngine::MoveFiles(Batch& batch) {
-    using platform::SyncTogether;
-    const bool recorded = batch.resumed || (SyncTogether::syncNow() && batch_record::Write(m_record, batch) &&
-                                            SyncTogether::syncNow());
-    if (!recorded)
-        logger.error(
-            m_record.native(),
-            " can't be written, so nobody could finish this batch after a crash: ", std::strerror(errno));
+// when all that came of it is safe. Where it can't go on, the record stays for the next scan.
+void CBatchEngine::MoveFiles(Batch& batch) {
     for (BatchDocument& document : batch.documents)
-        for (StagedDocument& output : document.outputs) output.isPromised = recorded;
+        if (!Deliver(batch, document)) return Postpone(batch);
+    if (!SyncTogether::syncNow()) return SignAnew(batch);
+    for (BatchDocument& document : batch.documents)
+        if (!IsInputHere() || !FileSource(batch, document)) return;
+    if (!IsInputHere() || !FileIndex(batch)) return;
+    ::unlink(batch.record.c_str());
 
-    for (BatchDocument& document : batch.documents)
-        if (!Deliver(batch, document)) return false;
-    if (!SyncTogether::syncNow()) {
-        logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
-        return false;
-    }
-    // What lies in a folder that is away looks as if it had been filed before.
-    const auto isHere = [this] {
-        return filing::IsWritableFolder(m_kind.input) && filing::IsWritableFolder(m_kind.indexInput);
-    };
-    // Without a record nobody could go on later, so the rest is filed as far as it can be.
-    for (BatchDocument& document : batch.documents) {
-        const bool isFiled = isHere() && FileSource(batch, document);
-        if (!isFiled && recorded) return false;
-    }
-    if (!isHere() && recorded) return false;
-    FileIndex(batch);
-    ::unlink(m_record.c_str());
-    return true;
+    if (m_kind.module == event::Kcp) ReportLatecomers(batch);
+    RemoveEmptied(batch);
+    if (batch.stored)
+        Log(event::Success, batch, CMsg::Format(msg::BatchFiled, batch.name, batch.size));
+    else if (!batch.documents.empty())
+        Log(event::Info, batch, CMsg::Format(msg::BatchSorted, batch.name, batch.size, SignaturesOf(batch)));
 }
 
-// False when a stop came, or the output folder went, before the document was in its place.
+// What lies in a folder that is away looks as if it had been filed before.
+bool CBatchEngine::IsInputHere() const {
+    return filing::IsWritableFolder(m_kind.input) && filing::IsWritableFolder(m_kind.indexInput);
+}
+
+// What lies in the output folders may not survive a power failure, and the system won't tell again. Once a
+// source has gone, all had been safe before.
+void CBatchEngine::SignAnew(const Batch& batch) {
+    logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
+    const bool isUntouched = std::ranges::all_of(batch.documents, [](const BatchDocument& document) {
+        return document.fate == BatchDocument::Rejected || document.isThere();
+    });
+    if (isUntouched) ::unlink(batch.record.c_str());
+    Postpone(batch);
+}
+
+// False when it has to wait.
 bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
     if (document.fate == BatchDocument::Rejected) return true;
+    // Its source was signed and filed meanwhile. The old copy could replace a newer document.
+    if (batch.resumed && !document.isThere()) {
+        if (!IsInputHere()) return false;
+        DropOutputs(document);
+        return true;
+    }
     filing::Outputs placed;
     for (StagedDocument& output : document.outputs) {
-        const Path copy = output.copy;
-        if (batch.resumed && !platform::fileFacts(copy)) {
-            if (!filing::IsWritableFolder(m_kind.output)) return false;
-            // It was in place before the crash, or, after a long time, somebody has tidied up.
-            if (!batch.isOld || platform::fileFacts(text::path(output.target))) continue;
-            document.fate = BatchDocument::Rejected;
-            break;
-        }
-        SignResultDescriptor result;
-        const int answer = output.onPlaced ? Place(output, &result)
-                                           : MoveIntoPlace(output).answer;
-        output.copy = answer == EngineSuccess ? Path() : copy;
-        if (answer == EngineSuccess) {
-            placed.Add(text::path(output.target));
+        const Placing outcome = PlaceOutput(batch, output);
+        if (outcome == Placing::Later) return false;
+        if (outcome == Placing::Done) {
+            if (!output) placed.Add(text::path(output.target));
             continue;
         }
-        if (output.isPromised && (answer == EngineNotRunning || !filing::IsWritableFolder(m_kind.output)))
-            return false;
         Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));
         document.fate = BatchDocument::Rejected;
         // Recorded first: whoever takes the batch up again believes that what has gone was delivered.
-        if (!output.isPromised || (batch_record::Write(m_record, batch) && platform::SyncTogether::syncNow()))
-            placed.Remove();
+        if (batch_record::Write(batch.record, batch) && SyncTogether::syncNow()) placed.Remove();
         break;
     }
     return true;
+}
+
+CBatchEngine::Placing CBatchEngine::PlaceOutput(const Batch& batch, StagedDocument& output) {
+    const Path target = text::path(output.target), copy = output.copy;
+    const bool isHere = filing::IsWritableFolder(m_kind.output);
+    if (batch.resumed && !platform::fileFacts(copy)) {
+        if (!isHere) return Placing::Later;
+        // It was in place before the crash, or, after a long time, somebody has tidied up.
+        return !batch.isOld || platform::fileFacts(target) ? Placing::Done : Placing::Failed;
+    }
+    SignResultDescriptor result;
+    const int answer = output.onPlaced ? Place(output, &result) : MoveIntoPlace(output).answer;
+    output.copy = answer == EngineSuccess ? Path() : copy;
+    if (answer == EngineSuccess) return Placing::Done;
+    // Somebody has deleted it. With the next scan it would count as placed.
+    if (isHere && !platform::fileFacts(copy)) return Placing::Failed;
+    const bool isStopped = answer == EngineNotRunning;
+    return isStopped || !filing::CanWrite({m_kind.output, target}, 0) ? Placing::Later : Placing::Failed;
+}
+
+void CBatchEngine::DropOutputs(BatchDocument& document) {
+    for (StagedDocument& output : document.outputs) output.isPromised = false;
+    document.outputs.clear();
 }
 
 // False when a rejected document has no room in the error folder.
@@ -129,21 +175,19 @@ bool CBatchEngine::FileSource(const Batch& batch, BatchDocument& document) {
     if (document.fate == BatchDocument::Rejected) {
         const CTaskDescriptor task = TaskFor(document.file);
         const platform::SourceFile& source = task.document.getSource();
-        const bool isFiled = !source && !platform::fileFacts(document.file);
+        const bool isFiled = batch.resumed ? !document.isThere()  // a corrected one may have its name
+                                           : !source && !platform::fileFacts(document.file);
         if (!isFiled && !batch.isForeign(source) && !filing::Reject(*GetCore(), task.document) &&
             !HasErrorRoom(source.opened().size)) {
-            m_rejectedWaits = true;
+            IsNews(batch.record);  // told by that
             return false;
         }
-        // Only now: until here the document could still have been delivered.
-        for (StagedDocument& output : document.outputs) output.isPromised = false;
-        document.outputs.clear();
+        DropOutputs(document);  // only now: until here the document could still have been delivered
         return true;
     }
     const platform::SourceFile source = Open(document.file);
-    if (!source && batch.resumed) return true;
-    // What has taken its name meanwhile is another document.
     const bool isSame = source && source.opened().isSameContent(*document.facts);
+    if (batch.resumed && !isSame) return true;
     if (!isSame || !source.remove())
         logger.error(document.file.native(), " stays: ", isSame ? std::strerror(errno) : "it has changed");
     return true;
@@ -153,27 +197,27 @@ bool CBatchEngine::HasErrorRoom(uint64_t size) const {
     return filing::IsWritableFolder(m_kind.error) && filing::HasRoom(m_kind.error, size);
 }
 
-void CBatchEngine::FileIndex(const Batch& batch) {
+// False when the index file stays where it is.
+bool CBatchEngine::FileIndex(const Batch& batch) {
     const Path& folder = batch.stored ? m_kind.indexOutput : m_kind.indexError;
+    bool isFiled = true;
     for (const Path& file : IndexFiles(batch.index)) {
         const platform::SourceFile source(m_kind.indexInput, file);
         if (!source && batch.resumed) continue;
-        if (file == batch.index && source && !source.opened().isSameContent(batch.indexFacts)) {
+        const bool isIndex = file == batch.index;
+        if (isIndex && source && !source.opened().isSameContent(batch.indexFacts)) {
             logger.warn(file.native(), " has changed meanwhile and is read again");
             continue;
         }
         const bool done = batch.stored && m_kind.deletesStoredIndex
                               ? source.remove()
                               : filing::MoveBeside(source, folder / file.filename());
-        bool isKnown = false;
-        if (file == batch.index) {
-            isKnown = m_unmoved.erase(file) != 0;
-            if (!done) m_unmoved[file] = {batch.indexFacts, batch.stored};
-        }
-        if (!done && !isKnown)
+        if (isIndex) isFiled = done;
+        if (!done && IsNews(file))
             Log(event::Error, event::Postprocessing, file,
                 CMsg::Text(batch.stored ? msg::SourceNotCopied : msg::NotMovedToError));
     }
+    return isFiled;
 }
 
 std::vector<Path> CBatchEngine::IndexFiles(const Path& index) const {
@@ -195,7 +239,9 @@ void CBatchEngine::RemoveEmptied(const Batch& batch) {
     std::set<Path, std::greater<>> folders;  // each before those that hold it
     for (const BatchDocument& document : batch.documents) folders.insert(document.file.parent_path());
     const auto remove = [](const Path& root, Path folder) {
-        while (platform::isBelow(root, folder) && ::rmdir(folder.c_str()) == 0) folder = folder.parent_path();
+        while (platform::isBelow(root, folder) &&
+               ::rmdir(platform::TargetFile(root, folder).path().c_str()) == 0)
+            folder = folder.parent_path();
     };
     for (const Path& folder : folders) {
         if (!platform::isBelow(m_kind.input, folder)) continue;
@@ -204,27 +250,72 @@ void CBatchEngine::RemoveEmptied(const Batch& batch) {
     }
 }
 
+// Documents that came into the folder of a batch when its contents had been read: no index names them any
+// more.
+void CBatchEngine::ReportLatecomers(const Batch& batch) {
+    std::set<Path> folders, known;
+    for (const BatchDocument& document : batch.documents) {
+        known.insert(document.file);
+        folders.insert(document.file.parent_path());
+    }
+    for (const Path& folder : folders)
+        for (const Path& file : platform::listFolder(folder, platform::Listing::files))
+            if (!known.contains(file))
+                Log(event::Warning, m_kind.module, file, CMsg::Text(msg::DocumentOfNoBatch));
+}
+
+// By this server, or by another one that shared our folders.
 void CBatchEngine::FinishInterrupted() {
-    if (!platform::fileFacts(m_record)) {
-        m_rejectedWaits = false;
+    std::vector<Path> records = batch_record::In(m_kind.indexInput);
+    if (platform::fileFacts(m_ownRecord)) records.push_back(m_ownRecord);
+    for (const Path& record : records) {
+        try {
+            if (auto batch = batch_record::Read(record)) FinishInterrupted(*batch);
+        } catch (const std::runtime_error& error) {
+            logger.error(record.native(), ": ", error.what());
+            ::unlink(record.c_str());
+        }
+    }
+}
+
+void CBatchEngine::FinishInterrupted(Batch& batch) {
+    if (IsPostponed(batch.index)) return;
+    if (batch.record != m_ownRecord && !IsWithinFolders(batch)) {
+        if (IsNews(batch.record))
+            logger.error(batch.record.native(), " names other folders than ours, so this batch waits");
         return;
     }
-    std::optional<Batch> batch;
-    try {
-        batch = batch_record::Read(m_record);
-    } catch (const std::runtime_error& error) {
-        logger.error(m_record.native(), ": ", error.what());
-        ::unlink(m_record.c_str());
-    }
-    if (!batch) return;
+    if (batch.record == m_ownRecord && !batch.owner)  // as older servers wrote it
+        for (BatchDocument& document : batch.documents)
+            if (document.facts->inode == 0) document.facts = platform::fileFacts(document.file);
     const auto isToReject = [](const BatchDocument& document) {
-        return document.fate == BatchDocument::Rejected && platform::fileFacts(document.file);
+        return document.fate == BatchDocument::Rejected && document.isThere();
     };
-    const bool waits = std::ranges::any_of(batch->documents, isToReject) && !HasErrorRoom(SizeOf(*batch));
-    if (waits && !m_rejectedWaits)  // and all other batches with it
-        Log(event::Error, event::Postprocessing, batch->index, CMsg::Text(msg::NotMovedToError));
-    m_rejectedWaits = waits;
-    if (waits) return;
-    platform::SyncTogether together;
-    FileBatch(*batch);
+    if (std::ranges::any_of(batch.documents, isToReject) && !HasErrorRoom(SizeOf(batch))) {
+        if (IsNews(batch.record))
+            Log(event::Error, event::Postprocessing, batch.index, CMsg::Text(msg::NotMovedToError));
+        return;
+    }
+    for (BatchDocument& document : batch.documents)
+        for (StagedDocument& output : document.outputs)
+            if (platform::isBelow(m_kind.output, output.copy)) output.root = m_kind.output;
+    SyncTogether together;
+    MoveFiles(batch);
+}
+
+// Whoever may drop index files can drop records, too.
+bool CBatchEngine::IsWithinFolders(const Batch& batch) const {
+    if (batch.owner || batch.index.parent_path() != m_kind.indexInput) return false;
+    for (const BatchDocument& document : batch.documents) {
+        if (!platform::isBelow(m_kind.input, document.file)) return false;
+        for (const StagedDocument& output : document.outputs) {
+            if (!output) continue;
+            const Path target = text::path(output.target);
+            if (!platform::isBelow(m_kind.output, target) ||
+                output.copy.parent_path() != target.parent_path() ||
+                !output.copy.filename().native().starts_with('.'))
+                return false;
+        }
+    }
+    return true;
 }

@@ -11,6 +11,7 @@ namespace text = cordelapi::text;
 namespace {
 
 constexpr int64_t oldAge = 6 * 24 * 3600;  // other servers drop such copies after a week
+constexpr const char* ending = ".unfinished";
 
 // Fields that each end with a NUL, the one octet that no path holds.
 class Writer {
@@ -63,6 +64,14 @@ private:
 
 }
 
+platform::Path batch_record::FileFor(const platform::Path& index) {
+    return index.parent_path() / ("." + index.filename().native().substr(0, 200) + ending);
+}
+
+std::vector<platform::Path> batch_record::In(const platform::Path& indexFolder) {
+    return HiddenFiles(indexFolder, ending);
+}
+
 bool batch_record::Write(const platform::Path& file, const Batch& batch) {
     Writer out;
     const auto add = [&out](const auto&... fields) { (out.add(fields), ...); };
@@ -76,7 +85,7 @@ bool batch_record::Write(const platform::Path& file, const Batch& batch) {
         for (const StagedDocument& output : document.outputs)
             add(path(output.copy), output.source, output.target);
     }
-    return platform::writeFile(file, platform::bytesOf(out.text()), 0600);
+    return platform::writeFile(file, platform::bytesOf(out.text()), platform::folderMode);
 }
 
 std::optional<Batch> batch_record::Read(const platform::Path& file) {
@@ -84,6 +93,7 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
     if (!content) return std::nullopt;
     Reader in({reinterpret_cast<const char*>(content->data()), content->size()});
     Batch batch;
+    batch.record = file;
     batch.resumed = true;
     const auto facts = platform::fileFacts(file);
     batch.isOld = facts && platform::now().time - facts->modified > oldAge;

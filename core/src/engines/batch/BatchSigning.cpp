@@ -118,11 +118,7 @@ CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
             turn = SignDocument(batch, document);
         }
         if (turn == Turn::Later) continue;
-        // The session has ended, or no document can be written: it is not to blame.
-        if (turn == Turn::Failed &&
-            (GetState() == EngineStopped || !HasFolders(false) || !platform::canOpenFiles() ||
-             !filing::HasRoom(m_kind.output, document.facts ? document.facts->size : 0)))
-            return RollbackBatch(batch, at);
+        if (turn == Turn::Failed && !IsToBlame(document)) return RollbackBatch(batch, at);
         if (turn != Turn::Done && m_kind.rejectsBatch) {
             Log(event::Error, m_kind.module, document.file, CMsg::Text(msg::BatchFailed));
             return RejectBatch(batch);
@@ -130,8 +126,21 @@ CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
         ++at;
     }
     batch.stored = true;
-    FileBatch(batch);
-    return Stored;
+    return FileBatch(batch);
+}
+
+// Not when the session has ended, or no document can be written.
+bool CBatchEngine::IsToBlame(const BatchDocument& document) {
+    if (GetState() == EngineStopped || !HasFolders(false) || !platform::canOpenFiles()) return false;
+    const uint64_t size = document.facts ? document.facts->size : 0;
+    const CTaskDescriptor task = TaskFor(document.file);
+    const Path place = text::path(task.document.getDestfile());
+    if (filing::HasRoom(m_kind.output, size) &&
+        filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset()) &&
+        filing::CanWrite({m_kind.output, place}, size))
+        return true;
+    Log(event::Error, event::Signature, place.parent_path(), CMsg::Text(msg::DiskFull));
+    return false;
 }
 
 CBatchEngine::Turn CBatchEngine::SignDocument(const Batch& batch, BatchDocument& document) {

@@ -106,8 +106,9 @@ CBatchEngine::Index CKodakEngine::ReadElsewhere(const platform::SourceFile& inde
         return batch.documents.empty() ? Index::Nothing : Index::Whole;
     }
     const wxString name = text::fromBytes(location);
-    GetCore()->LogEvent(event::Fatal, event::Kcp, name, CMsg::Format(msg::IndexNamesOtherFolder, name));
+    batch.problem = CMsg::Format(msg::IndexNamesOtherFolder, name);
     if (!GetSettings().rejectsBatch) return Index::Invalid;
+    GetCore()->LogEvent(event::Fatal, event::Kcp, name, batch.problem);
     GetCore()->Stop();
     return Index::Nothing;
 }

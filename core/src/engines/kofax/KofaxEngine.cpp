@@ -23,6 +23,7 @@ namespace {
 const platform::Logger logger("Quillmark.CKofaxEngine");
 
 constexpr size_t mostBytes = 256 << 20;
+constexpr const char* spooledEnding = ".spooled";
 
 std::string ContentOf(const Path& file) {
     const auto content = platform::readFile(file, mostBytes);
@@ -36,6 +37,11 @@ std::string SpoolName(std::string batchClass) {
         batchClass.begin(), batchClass.end(), [](char c) { return c == '/' || c == '\\' || c == '\0'; }, '_');
     if (batchClass.starts_with('.')) batchClass.front() = '_';
     return batchClass;
+}
+
+// Tells from which index file it comes. An inode alone is soon used again.
+std::string HiddenEnding(const platform::FileFacts& index) {
+    return "." + std::to_string(index.inode) + "-" + std::to_string(index.created) + spooledEnding;
 }
 
 }
@@ -61,7 +67,6 @@ CBatchEngine::Settings CKofaxEngine::Configure(Quillmark::Configuration::CConfig
 
 int CKofaxEngine::Start(bool silent, const wxString& pin) {
     EndWork();
-    m_isFirst = true;
     m_next = {};
     return CBatchEngine::Start(silent, pin);
 }
@@ -70,9 +75,7 @@ void CKofaxEngine::Prepare() {
     const auto now = std::chrono::steady_clock::now();
     if (now < m_next) return;
     m_next = now + std::chrono::seconds(m_settings->GetIdxPriority());
-    if (std::exchange(m_isFirst, false))
-        for (const Path& file : FilesIn(GetSettings().indexInput, GetSettings().indexExtension))
-            m_spooledBefore.insert(ContentOf(file));
+    PublishSpooled();  // of a server that was killed
     for (const Path& file : FilesIn(m_indexes, GetSettings().indexExtension)) {
         try {
             ProcessIndex(file);
@@ -80,7 +83,6 @@ void CKofaxEngine::Prepare() {
             logger.error(file.native(), " stays: ", error.what());
         }
     }
-    m_spooledBefore.clear();
 }
 
 // The index loses its complete batches only when each has its spool file, and only as it was read: the
@@ -105,7 +107,7 @@ void CKofaxEngine::ProcessIndex(const Path& file) {
     for (const KofaxBatch& batch : index.batches) {
         const std::string entries = batch.text();
         (batch.isComplete() ? complete : rest) += entries;
-        if (batch.isComplete()) done = done && Spool(batch, entries, time, spooled);
+        if (batch.isComplete()) done = done && Spool(batch, entries, time, source, spooled);
     }
     if (complete.empty()) return;
     for (const std::string_view part : index.invalid) {
@@ -113,10 +115,15 @@ void CKofaxEngine::ProcessIndex(const Path& file) {
         // The last line may still be on its way: what is appended belongs to it.
         if (part.end() != std::string_view(content).end()) rest.push_back('\n');
     }
-    if (!done || !together.sync() || !ReplaceIndex(source, file, rest)) {
+    done = done && together.sync();
+    if (!done && IsNews(file))
+        GetCore()->LogEvent(event::Error, event::Kofax, text::fromPath(file.filename().native()),
+                            CMsg::Text(msg::IndexNotSpooled));
+    if (!done || !ReplaceIndex(source, file, rest)) {
         logger.error(file.native(), " is read again: ", std::strerror(errno));
         return spooled.Remove();
     }
+    PublishSpooled();
     if (m_settings->IsBackupIndex()) BackupIndex(file.filename(), complete);
     for (const KofaxBatch& batch : index.batches)
         if (batch.isComplete())
@@ -127,15 +134,36 @@ void CKofaxEngine::ProcessIndex(const Path& file) {
 }
 
 bool CKofaxEngine::Spool(const KofaxBatch& batch, const std::string& text, const std::string& time,
-                         filing::Outputs& spooled) {
-    if (m_spooledBefore.contains(text)) return true;
-    const std::string name = SpoolName(batch[Entry::BatchClass]) + time + "_";
+                         const platform::SourceFile& index, filing::Outputs& spooled) {
+    const std::string start = SpoolName(batch[Entry::BatchClass]) + time + "_";
+    const Path& folder = GetSettings().indexInput;
     Path file;
-    for (int number = 0; file.empty() || platform::fileFacts(file); ++number)
-        file = GetSettings().indexInput / (name + std::to_string(number) + ".txt");
+    for (int number = 0; file.empty(); ++number) {
+        const std::string name = start + std::to_string(number) + ".txt";
+        const Path hidden = folder / ("." + name + HiddenEnding(index.opened()));
+        if (!platform::fileFacts(folder / name) && !platform::fileFacts(hidden)) file = hidden;
+    }
     if (!platform::writeFile(file, platform::bytesOf(text), platform::folderMode)) return false;
     spooled.Add(file);
     return true;
+}
+
+// What was spooled is hidden until it is out of its index: where a server is killed between the two, it must
+// neither get lost nor be signed twice.
+void CKofaxEngine::PublishSpooled() {
+    const Path& folder = GetSettings().indexInput;
+    const std::vector<Path> files = HiddenFiles(folder, spooledEnding);
+    if (files.empty()) return;
+    std::vector<std::string> unread;  // the endings of what will be spooled anew
+    for (const Path& index : FilesIn(m_indexes, GetSettings().indexExtension))
+        if (const auto facts = platform::fileFacts(index)) unread.push_back(HiddenEnding(*facts));
+    for (const Path& file : files) {
+        const std::string name = file.filename();
+        if (std::ranges::any_of(unread, [&](const std::string& ending) { return name.ends_with(ending); }))
+            ::unlink(file.c_str());
+        else
+            platform::moveNoReplace(file, folder / name.substr(1, name.rfind(".txt") + 3));
+    }
 }
 
 bool CKofaxEngine::ReplaceIndex(const platform::SourceFile& index, const Path& file,

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <set>
-
 #include "core/src/engines/batch/BatchEngine.h"
 #include "core/src/engines/kofax/KofaxIndex.h"
 
@@ -22,15 +20,13 @@ private:
 
     void ProcessIndex(const platform::Path& file);
     bool Spool(const KofaxBatch& batch, const std::string& text, const std::string& time,
-               filing::Outputs& spooled);
+               const platform::SourceFile& index, filing::Outputs& spooled);
+    void PublishSpooled();
     bool ReplaceIndex(const platform::SourceFile& index, const platform::Path& file, const std::string& rest);
     void BackupIndex(const platform::Path& name, const std::string& text);
 
     CKofaxEngineDescriptor* m_settings = nullptr;  // part of the base's configuration
     platform::Path m_indexes;
     std::chrono::steady_clock::time_point m_next{};
-    bool m_isFirst = true;
     std::map<platform::Path, size_t> m_invalid;  // entries of index files that the operator was told of
-    // What a server spooled that was killed before it could take it out of the index.
-    std::set<std::string> m_spooledBefore;
 };
