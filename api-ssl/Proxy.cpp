@@ -6,14 +6,10 @@
 using api::textOf;
 
 bool SetProxySSL(bool activated, const char* proxy, const char* user, const char* password,
-                 const char* userAgent, int options) {
+                 const char* userAgent, int) {
     return api::guarded(__func__, false, [&] {
-        CordelCryptoSSL::proxy() = {activated && proxy && *proxy,
-                                    textOf(proxy),
-                                    textOf(user),
-                                    textOf(password),
-                                    textOf(userAgent),
-                                    options};
+        CordelCryptoSSL::proxy() = {activated && proxy && *proxy, textOf(proxy), textOf(user),
+                                    textOf(password), textOf(userAgent)};
         return true;
     });
 }

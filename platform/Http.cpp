@@ -214,4 +214,13 @@ bool setProxy(const std::optional<std::string>& proxy) {
     return true;
 }
 
+std::string proxyUrl(const std::string& address, const std::string& user, const std::string& password) {
+    const auto escaped = [](const std::string& text) {
+        const ssl::Owned<char, curl_free> result(
+            curl_easy_escape(nullptr, text.c_str(), static_cast<int>(text.size())));
+        return std::string(result.get());
+    };
+    return "http://" + (user.empty() ? "" : escaped(user) + ':' + escaped(password) + '@') + address;
+}
+
 }

@@ -67,4 +67,7 @@ bool areRequestsOver();
 // False, and nothing changed, for a list that names a proxy for neither protocol.
 bool setProxy(const std::optional<std::string>&);
 
+// Such a URL for "host:port" and a login, whose characters may be any.
+std::string proxyUrl(const std::string& address, const std::string& user, const std::string& password);
+
 }

@@ -117,6 +117,8 @@ uint32_t CCertRaw::checkLists(int method, const RevocationCheck& check, CRevokat
             const auto named = locations(distributionPoints);
             if (named.empty()) return checkLists(Method::CRL_STORE, check, cache);
             for (const wxString& url : named) {
+                // A foreign certificate has no say in which files are read here.
+                if (url.Lower().StartsWith("file:")) continue;
                 // An address without a host is the own domain's; the login is for nobody else.
                 const bool own = url.Lower().StartsWith("ldap:///");
                 request.url = url;

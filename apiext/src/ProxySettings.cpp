@@ -5,6 +5,9 @@
 
 #include <algorithm>
 
+#include "apiext/src/Text.h"
+#include "platform/Http.h"
+
 namespace cordelapi::core {
 
 namespace {
@@ -29,6 +32,11 @@ wxString CProxySettings::getUrl() const {
 
 wxString CProxySettings::getHttpUrl() const {
     return "http://" + getUrl();
+}
+
+std::string CProxySettings::getLoginUrl() const {
+    return platform::proxyUrl(text::latin1(getUrl()), text::latin1(getUsername()),
+                              text::latin1(getPassword()));
 }
 
 // Here the system's proxy is what the environment names, as for curl and most other programs.

@@ -29,8 +29,9 @@ public:
     bool hasProxyOption(int bits) const { return (getProxyOptions() & bits) == bits; }
     void updateProxyOption(int bits, bool on) { on ? addProxyOption(bits) : removeProxyOption(bits); }
 
-    wxString getUrl() const;      // host:port
-    wxString getHttpUrl() const;  // http://host:port
+    wxString getUrl() const;          // host:port
+    wxString getHttpUrl() const;      // http://host:port
+    std::string getLoginUrl() const;  // http://user:password@host:port
 
     static bool supportsUserAgent() { return true; }
     static bool supportsUsernamePassword() { return true; }
@@ -45,7 +46,7 @@ public:
     CONFIG_SETTING(wxString, getPassword, setPassword);
     CONFIG_SETTING(wxString, getUseragent, setUseragent);
     CONFIG_SETTING(int, getProxyType, setProxyType, BOTH);
-    CONFIG_SETTING(int, getProxyOptions, setProxyOptions, 0);  // bits of the SSL flavour
+    CONFIG_SETTING(int, getProxyOptions, setProxyOptions, 0);  // bits, kept for callers
 };
 
 }

@@ -126,8 +126,7 @@ void CSignatureProvider::SetProxySettings(const CProxySettings* settings) {
 void CSignatureProvider::AssignProxySettings() {
     const std::lock_guard lock(signingLock());
     if (!IsProxyActivated()) return;
-    if (m_proxy->isForWindows() && api().SetProxy)
-        api().SetProxy(text::latin1(m_proxy->getHttpUrl()).c_str());
+    if (m_proxy->isForWindows() && api().SetProxy) api().SetProxy(m_proxy->getLoginUrl().c_str());
     if (m_proxy->isForOpenSSL() && apiSSL().SetProxySSL) {
         apiSSL().SetProxySSL(true, text::latin1(m_proxy->getUrl()).c_str(),
                              text::latin1(m_proxy->getUsername()).c_str(),
@@ -147,6 +146,12 @@ void CSignatureProvider::ClearProxySettings() {
     const std::lock_guard lock(signingLock());
     if (api().ResetProxy) api().ResetProxy();
     if (apiSSL().ResetProxySSL) apiSSL().ResetProxySSL();
+}
+
+// Responders and lists are asked for on the way that the time stamps of the own key take.
+wxString CSignatureProvider::revocationProxy() const {
+    if (IsUseProxy()) return GetCRLProxy();
+    return m_sslActive && IsProxyActivated() && IsProxyForOpenSSL() ? m_proxy->getLoginUrl() : wxString();
 }
 
 std::unique_ptr<CProxySettings> CSignatureProvider::CloneProxySettings() const {

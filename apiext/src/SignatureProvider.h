@@ -210,10 +210,11 @@ public:
         const CVerificationDescriptor& settings) const {
         return CheckCertificateAt(input, certificate, settings, wxDateTime::Now());
     }
-    // Attempts: for responders that don't answer, a second apart.
+    // Attempts: for responders that don't answer, a second apart. Answers that were as old as `answerAge` at
+    // the time will do.
     std::unique_ptr<CCertificateVerificationResult> CheckCertificateAt(
         const CInputDescriptor& input, const CCertRaw& certificate, const CVerificationDescriptor& settings,
-        const wxDateTime& time, int attempts = 1) const;
+        const wxDateTime& time, int attempts = 1, const wxTimeSpan& answerAge = {}) const;
     std::unique_ptr<CCertificateVerificationResult> CheckCertificateFileAt(
         const CInputDescriptor& input, const CVerificationDescriptor& settings, const wxDateTime& time) const;
     std::unique_ptr<CCertificateVerificationResult> CheckCertificateFile(
@@ -276,7 +277,8 @@ private:
     int checkSignature(const CSignatureInfoItem& signature, const CVerificationDescriptor& settings,
                        IProgressMonitor* monitor = nullptr, int step = 0) const;
     int checkCertRevocation(CCertRaw& certificate, const CVerificationDescriptor& settings,
-                            const wxDateTime& signingTime) const;
+                            const wxDateTime& signingTime, const wxTimeSpan& answerAge = {}) const;
+    wxString revocationProxy() const;  // empty: the one of the process
     void keepTimeStamp(platform::ByteView token);
     // SignatureProviderDss.cpp
     struct SignedPdf {

@@ -71,13 +71,12 @@ CSignatureStatus CSignatureProvider::addValidationData(const SignedPdf& pdf) con
     settings.setSslCaPath(getCApath());
     settings.setVerificationMethod(Settings::OCSP);
     settings.setVerificationObject(Settings::INTEGRITY | Settings::TIME | Settings::REVOCATION);
-    // Answers that came a moment ago will do.
-    const wxDateTime time = pdf.signingTime - wxTimeSpan::Seconds(m_revocations->getValitidy());
+    const auto answerAge = wxTimeSpan::Seconds(m_revocations->getValitidy());
 
     CDSSCertItemList items;
     const auto check = [&](const CCertRaw& certificate) {
-        auto checked = CheckCertificateAt(CInputDescriptor(""), certificate, settings, time,
-                                          GetDssInfosOCSPRetryCount());
+        auto checked = CheckCertificateAt(CInputDescriptor(""), certificate, settings, pdf.signingTime,
+                                          GetDssInfosOCSPRetryCount(), answerAge);
         if (checked->getCheckStatus() == CHECK_VALID) collect(*checked->getCertificate(), items);
         return checked;
     };
@@ -86,9 +85,11 @@ CSignatureStatus CSignatureProvider::addValidationData(const SignedPdf& pdf) con
         const auto issuer = issuerOf(*checked->getCertificate(), pdf.session);
         if (issuer && !issuer->isSelfsigned()) checked = check(*issuer);
     }
-    if (items.empty()) {
-        logger.error("AppendDSSInformationToPDF: No DSS Information found!");
-        const int code = checked->getErrorCode();
+    const int code = checked->getErrorCode();
+    // Many authorities name no responder: the signer's proof has to do then.
+    if (items.empty() || (code && uint32_t(code) != CVerificationError::NO_OCSP_URL)) {
+        if (items.empty()) logger.error("AppendDSSInformationToPDF: No DSS Information found!");
+        if (code) logger.error("CheckCertificate: ", text::utf8(checked->getDescription()));
         CSignatureStatus none = status(code ? code : nothingFound);
         if (code) none.setErrorDescription(checked->getDescription());
         return none;

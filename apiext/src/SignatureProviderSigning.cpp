@@ -15,7 +15,7 @@ namespace {
 
 const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 
-enum : int { SAME_FILE = -35, OUTPUT_FILE = -36, INPUT_FILE = -1012 };
+enum : int { SAME_FILE = -35, OUTPUT_FILE = -36, NO_TIMESTAMP = -91, INPUT_FILE = -1012 };
 
 SignSessionHandle handleOf(const CSignSession* session) {
     return session ? session->getSessionHandle() : nullptr;
@@ -191,6 +191,7 @@ CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, con
     // The flat signing APIs keep the server's address for all following calls.
     const auto setServer = m_sslActive ? apiSSL().setTsServerUrlSSL : api().setTsServerUrl;
     const bool timestamped = descriptor->isTimestampedSignature();
+    if (timestamped && descriptor->getTimestampURL().empty()) return status(NO_TIMESTAMP);
     if (timestamped && !setServer) return status(Job::missing("setTsServerUrl"));
     if (setServer) setServer(timestamped ? text::latin1(descriptor->getTimestampURL()).c_str() : nullptr);
 

@@ -104,12 +104,12 @@ int CSignatureProvider::checkSignature(const CSignatureInfoItem& signature, cons
 }
 
 int CSignatureProvider::checkCertRevocation(CCertRaw& certificate, const Settings& settings,
-                                            const wxDateTime& signingTime) const {
+                                            const wxDateTime& signingTime, const wxTimeSpan& answerAge) const {
     if (certificate.isSelfsigned()) return int(Error::SELF_SIGNED);
     const std::lock_guard lock(
         m_revocationsInUse);  // not the lock of signing: a responder may keep us waiting
     certificate.setRevocationList(m_revocations);
-    certificate.setSignatureTime(signingTime);
+    certificate.setSignatureTime(signingTime - answerAge);
     wxDateTime revoked(time_t(0));
     const int result =
         certificate.CheckRevocation({.method = settings.getVerificationMethod(),
@@ -120,7 +120,7 @@ int CSignatureProvider::checkCertRevocation(CCertRaw& certificate, const Setting
                                      .timeout = settings.getTimeOut(),
                                      .noOpenSSL = IsUseProxy(),
                                      .fallbackMethod = settings.getOcspFallBackVerificationMethod(),
-                                     .proxy = IsUseProxy() ? GetCRLProxy() : wxString()},
+                                     .proxy = revocationProxy()},
                                     &revoked);
     certificate.setRevocationList(nullptr);
     const bool isKnown = revoked.IsValid() && revoked.GetValue() != 0;
@@ -235,7 +235,7 @@ std::unique_ptr<CDetachedVerificationResult> CSignatureProvider::CheckEnvelopedS
 
 std::unique_ptr<CCertificateVerificationResult> CSignatureProvider::CheckCertificateAt(
     const CInputDescriptor& input, const CCertRaw& certificate, const Settings& settings,
-    const wxDateTime& time, int attempts) const {
+    const wxDateTime& time, int attempts, const wxTimeSpan& answerAge) const {
     const platform::LogScope scope(logger, "CheckCertificateAt", platform::LogLevel::info);
     CCertRaw checked(certificate);
     checked.setSSLActive(settings.isSSLActive());
@@ -250,7 +250,7 @@ std::unique_ptr<CCertificateVerificationResult> CSignatureProvider::CheckCertifi
         if (settings.hasVerificationObject(Settings::CHAIN))
             code = uint32_t(checked.CheckChain(settings.getVerificationModel(), time, m_trustedCerts));
         for (int attempt = 1; settings.hasVerificationObject(Settings::REVOCATION); ++attempt) {
-            const int found = checkCertRevocation(checked, settings, time);
+            const int found = checkCertRevocation(checked, settings, time, answerAge);
             if (!Error::IsocspCommError(found) || attempt >= attempts) {
                 code |= uint32_t(found);
                 break;

@@ -254,6 +254,91 @@ TEST_F(Provider, SignedPdfsCarryTheirProof) {
     EXPECT_TRUE(lab::pdfWholeAndSigned(lab::get().file("revoked.pdf")));
 }
 
+// A signer whose certificate is a moment old, below an authority that names a responder, too.
+TEST_F(Provider, NoProofWithoutThatOfTheAuthority) {
+    auto& lab = lab::get();
+    const std::string url = lab.server.url();
+    const auto made = lab::run({"bash", "-ec",
+                                "cd " + lab.file("").string() + R"(
+        issue() {  # NAME AUTHORITY RESPONDER
+            openssl req -config /dev/null -new -nodes -subj "/O=Test Lab/CN=$1" -newkey ec \
+                -pkeyopt ec_paramgen_curve:P-256 -keyout $1.key -out $1.csr
+            printf "$4\nauthorityInfoAccess=OCSP;URI:)" +
+                                    url + R"($3\n" > $1.ext
+            openssl x509 -req -in $1.csr -CA $2.pem -CAkey $2.key -set_serial 5 -extfile $1.ext -out $1.pem
+        }
+        issue new-ca root /of-root 'basicConstraints=critical,CA:true\nkeyUsage=keyCertSign,cRLSign'
+        issue new-signer new-ca /of-new-ca 'keyUsage=digitalSignature'
+        cp new-ca.pem store/CA
+        printf 'V\t400101000000Z\t\t05\tunknown\t/CN=a\n' > good.txt
+        printf 'R\t400101000000Z\t200101000000Z\t05\tunknown\t/CN=a\n' > bad.txt)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    const auto answerOf = [&](const std::string& authority, const std::string& known) {
+        return [&lab, authority, known](const lab::Request& request) {
+            const auto certificate = lab.file(authority + ".pem");
+            return lab::Response{lab.reply(
+                request, {"openssl", "ocsp", "-index", lab.file(known), "-CA", certificate, "-rsigner",
+                          certificate, "-rkey", lab.file(authority + ".key"), "-ndays", "1", "-reqin"})};
+        };
+    };
+    lab.server.on("/of-new-ca", answerOf("new-ca", "good.txt"));
+
+    m_provider.SetSignCSPMode_PKCS12File(text::fromUtf8(lab.pkcs12("new-signer").string()),
+                                         text::fromUtf8(lab::Lab::pkcs12Password));
+    m_certificates = m_provider.GetCertificates(false);
+    m_provider.SetAddDSSInformationToPDF(true);
+    m_provider.SetAddCACertDSSInformationToPDF(true);
+    const wxString page = document("page.pdf", lab::onePagePdf("Hello"));
+    const auto signedWith = [&] {
+        return uint32_t(
+            sign(page, path("fresh.pdf"), CSignatureDescriptor::PDF, lab::Signer(0)).getErrorCode());
+    };
+    EXPECT_EQ(signedWith(), CVerificationError::OCSP_COMM_ERROR);
+    lab.server.on("/of-root", answerOf("root", "bad.txt"));
+    EXPECT_EQ(signedWith(), CVerificationError::REVOKED);
+    std::filesystem::remove(lab.store() / "CA/new-ca.pem");
+}
+
+// Time stamps and questions about certificates take one way, whatever kind of key signs.
+TEST_F(Provider, LogsInToTheProxy) {
+    auto& lab = lab::get();
+    // The lab's server answers for itself when it is asked as a proxy.
+    std::string asked;
+    const std::string stamps = "http://tsa.invalid/", ocsp = lab.ocspUrl();
+    for (const std::string& url : {stamps, ocsp})
+        lab.server.on(url, [&](const lab::Request& request) {
+            const bool hasLogin = request.headers.find("Basic dXNlcjpwQHNzOndvcmQ=") != std::string::npos;
+            asked += request.path + (hasLogin ? " " : "? ");
+            return lab::Response{"no answer", 502};
+        });
+    const wxString page = document("page.pdf", lab::onePagePdf("Hello"));
+    CSignatureDescriptor stamp;
+    stamp.setTimestampURL(stamps);
+    m_provider.SetAddDSSInformationToPDF(true);
+    CProxySettings proxy;
+    proxy.setActivated(true);
+    proxy.setHost("127.0.0.1");
+    proxy.setPort(lab.server.port());
+    proxy.setUsername("user");
+    proxy.setPassword("p@ss:word");
+    const auto keyFile = text::fromUtf8(lab.pkcs12("rsa").string());
+    const std::string both = stamps + " " + ocsp + " " + ocsp + " ";  // a responder is asked again
+    for (const auto& [type, isInFile] : {std::pair{CProxySettings::BOTH, false},
+                                         {CProxySettings::WINDOWS, false},
+                                         {CProxySettings::BOTH, true},
+                                         {CProxySettings::OPENSSL, true}}) {
+        if (isInFile) m_provider.SetSignCSPMode_PKCS12File(keyFile, text::fromUtf8(lab::Lab::pkcs12Password));
+        m_certificates = m_provider.GetCertificates(false);
+        proxy.setProxyType(type);
+        m_provider.SetProxySettings(&proxy);
+        asked.clear();
+        EXPECT_FALSE(m_provider.TimestampDocument(page, path("stamp"), &stamp).wasSuccesful());
+        EXPECT_FALSE(sign(page, path("proven.pdf"), CSignatureDescriptor::PDF).wasSuccesful());
+        EXPECT_EQ(asked, both) << type << isInFile;
+    }
+    m_provider.SetProxySettings(nullptr);
+}
+
 TEST_F(Provider, RefusesWhatCannotBeSigned) {
     const wxString input = document("a.txt");
     const auto expired = sign(input, path("never.p7s"), CSignatureDescriptor::DETACHED, lab::expired);
@@ -261,6 +346,12 @@ TEST_F(Provider, RefusesWhatCannotBeSigned) {
     EXPECT_EQ(expired.getSeverity(), 4);
     EXPECT_TRUE(expired.getErrorDescription().Contains("[Das Zertifikat ist"));
     EXPECT_EQ(sign(input, path("never.p7s"), CSignatureDescriptor::DIGEST).getErrorCode(), 8003);
+    CSignatureDescriptor stamped;  // by nobody
+    stamped.setProperties(CSignatureDescriptor::TIMESTAMPED);
+    const auto session = m_provider.OpenSignSession(signer(lab::rsa), "");
+    EXPECT_EQ(m_provider.SignDocument(input, path("never.p7s"), &stamped, signer(lab::rsa), session.get())
+                  .getErrorCode(),
+              -91);
     EXPECT_EQ(sign(path("missing"), path("never.p7s"), CSignatureDescriptor::DETACHED).getErrorCode(), -1012);
     EXPECT_EQ(sign(document("empty", ""), path("never.p7s"), CSignatureDescriptor::DETACHED).getErrorCode(),
               -1025);

@@ -107,10 +107,10 @@ TEST(Revocation, AnswersStayWithTheCertificate) {
 
 TEST(Revocation, TheNextNamedListHelps) {
     auto& lab = lab::get();
-    CCertRaw cert = naming(
-        "twolists",
-        {"crlDistributionPoints=URI:" + silentUrl() + "/a.crl,URI:file:///etc/passwd,URI:" + lab.crlUrl(),
-         "authorityInfoAccess=caIssuers;URI:http://a/ca.pem,OCSP;URI:" + lab.ocspUrl()});
+    CCertRaw cert =
+        naming("twolists", {"crlDistributionPoints=URI:" + silentUrl() + "/a.crl,URI:file://" +
+                                lab.file("ca.crl").string() + ",URI:" + lab.crlUrl(),
+                            "authorityInfoAccess=caIssuers;URI:http://a/ca.pem,OCSP;URI:" + lab.ocspUrl()});
     EXPECT_EQ(cert.GetCrlNum(), 3);
     EXPECT_EQ(cert.GetCrlUri(2), lab.crlUrl());
     EXPECT_EQ(cert.GetCrlUri(3), "");

@@ -87,8 +87,6 @@ Lab::~Lab() {
     fs::remove_all(folder_, ignored);
 }
 
-// Hands a request to openssl as a file and gives the file that it writes. The command ends before the
-// request's name.
 std::string Lab::reply(const Request& request, const std::vector<std::string>& command) {
     fs::path base = file("reply-" + std::to_string(replies_++)), out = base.string() + ".out";
     writeFile(base, platform::Bytes(request.body.begin(), request.body.end()));

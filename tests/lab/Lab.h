@@ -56,9 +56,10 @@ public:
 
     HttpServer server;  // free for more paths
 
-private:
+    // For such paths: what `openssl ts` or `openssl ocsp` answers. The command ends before the request's name.
     std::string reply(const Request&, const std::vector<std::string>& command);
 
+private:
     std::filesystem::path folder_;
     std::mutex mutex_;
     int replies_ = 0;
