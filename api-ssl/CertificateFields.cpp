@@ -1,4 +1,6 @@
 #define FLAVOUR(Name) ssl##Name
+#define FIELDS CordelCryptoSSL::CCertInfo
 #include "api-ssl/cordelapissl.h"
+#include "crypto-ssl/CertInfoSSL.h"
 
 #include "flat/CertificateFields.inc"

@@ -20,7 +20,8 @@ int sslCRL_getCRL(const unsigned char* der, uint32_t length, unsigned char** crl
     return api::guarded("sslCRL_getCRL", noList, [&] {
         const auto list = CCrlSSL::sslGetCrl(view(der, length), textOf(caFolder));
         if (!list || !crlLength) return noList;
-        if (crl && *crl) return api::copyBytes(*list, *crl, crlLength, *crlLength) ? 0 : noList;
+        const size_t room = *crlLength ? *crlLength : cordelapi_room::crl;
+        if (crl && *crl) return api::copyBytes(*list, *crl, crlLength, room) ? 0 : noList;
         *crlLength = static_cast<uint32_t>(list->size());
         return 0;
     });

@@ -43,6 +43,7 @@ int signRaw(const char* name, platform::ByteView data, bool isDigest, int hashAl
     return api::guarded(name, CSignMessage::notSigned, [&] {
         constexpr int noBuffer = -301;
         if (!output || !outputLength) return noBuffer;
+        if (!data.data()) return CSignMessage::notSigned;
         platform::Bytes signature;
         if (int error = CSignMessage::SignBlobSSLRaw(data, isDigest, hashAlgorithm, session, signature))
             return error;
@@ -79,6 +80,7 @@ int SignPDFDocumentVisibleSSL2008(const char* inputPath, const char* outputPath,
         job.timestampProxy = CordelCryptoSSL::proxy().url();
         job.signer = signer(certificate, session);
         const int result = job.sign();
+        if (tokenLength) *tokenLength = 0;
         const auto embedded = CordelCrypto::CPKCS7::GetEmbeddedTimestamp(job.message);
         if (!result && !embedded.empty())
             api::copyBytes(embedded, token, tokenLength, cordelapi_room::timestampToken);

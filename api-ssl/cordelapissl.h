@@ -100,6 +100,7 @@ int setTsServerUrlSSL(const char* url);
 int GetTimestampRFC3161SSL(const unsigned char* data, uint32_t dataLength, const char* url, int hashAlgorithm,
                            unsigned char* token, uint32_t* tokenLength, unsigned char* response,
                            uint32_t* responseLength);
+// The proxy as "host:port". The options had a say in how it is asked; now they are accepted and do nothing.
 bool SetProxySSL(bool activated, const char* proxy, const char* user, const char* password,
                  const char* userAgent, int options);
 bool ResetProxySSL();
@@ -138,6 +139,7 @@ int sslCERT_getNextChainCert(const unsigned char* der, uint32_t length, unsigned
 int sslCERT_checkCertSignature(const unsigned char* der, uint32_t length, const unsigned char* issuer,
                                uint32_t issuerLength, const char* caFolder);  // folder as UTF-8
 
+// Of a signer's certificate or of an entry that PKCS7_GetSignerCert delivers.
 const char* sslCERT_S_getIssuerName(const unsigned char* entry, uint32_t length);
 const char* sslCERT_S_getSerial(const unsigned char* entry, uint32_t length);
 
@@ -159,7 +161,7 @@ const char* sslCERT_A_getSubjectSerial(const unsigned char* der, uint32_t length
 
 int CRL_SetTimeOutSSL(int milliseconds);
 int sslCRL_getCRL(const unsigned char* der, uint32_t length, unsigned char** crl, uint32_t* crlLength,
-                  const char* caFolder);  // two calls
+                  const char* caFolder);  // two calls, or a length of 0 for cordelapi_room::crl
 int sslCRL_FindCertInCrl(const unsigned char* der, uint32_t length, const unsigned char* crl,
                          uint32_t crlLength, int64_t* revocationTime, const char* caFolder);
 int sslCRL_CheckOCSP(const char* url, const unsigned char* der, uint32_t length, const unsigned char* issuer,
@@ -177,6 +179,7 @@ int sslPKCS7_GetCertNum(const unsigned char* message, uint32_t length);
 int sslPKCS7_GetCert(const unsigned char* message, uint32_t length, int index, unsigned char** item,
                      uint32_t* itemLength);
 int sslPKCS7_GetSignerCertNum(const unsigned char* message, uint32_t length);
+// His certificate; -22 when the message doesn't hold it.
 int sslPKCS7_GetSignerCert(const unsigned char* message, uint32_t length, int index, unsigned char** item,
                            uint32_t* itemLength);
 int sslPKCS7_GetSignedAttrCertNum(const unsigned char* message, uint32_t length);
@@ -188,12 +191,14 @@ int sslPKCS7_GetAttrCert(const unsigned char* message, uint32_t length, int inde
 int sslPKCS7_GetCRLNum(const unsigned char* message, uint32_t length);
 int sslPKCS7_GetCRL(const unsigned char* message, uint32_t length, int index, unsigned char** item,
                     uint32_t* itemLength);
+// -1 for a detached signature.
 int sslPKCS7_GetData(const unsigned char* message, uint32_t length, unsigned char* data,
                      uint32_t* dataLength);  // two calls
 const char* sslPKCS7_GetHashAlgo(const unsigned char* message, uint32_t length, int signer,
                                  uint32_t* textLength);
 const unsigned char* sslPKCS7_GetHashValue(const unsigned char* message, uint32_t length,
                                            uint32_t* hashLength);
+// Time stamps count whose authority is among those of sslInitCAStore.
 int64_t sslPKCS7_GetSigningTime(const unsigned char* message, uint32_t length, bool* fromTimestamp);
 
 // --- De-Mail -----------------------------------------------------------------------------------------

@@ -1,4 +1,6 @@
 #define FLAVOUR(Name) Name
+#define FIELDS CordelCrypto::CCertInfo
+#include "crypto/CertInfo.h"
 #include "flat/CertificateFields.inc"
 
 #include "der/Asn1.h"

@@ -40,6 +40,7 @@ int SignDocumentDetached2008(const char* inputPath, const char* outputPath, int 
 API_ALIAS(SignDocumentDetached2008);
 
 int SignDocumentDetachedExp(SignDocumentExpArgs* args) {
+    if (!args) return CSignMessage::badPath;
     return signFile("SignDocumentDetachedExp", CSignMessage::SignDetached, Settings::level, args->inputPath,
                     args->outputPath, args->certIndex,
                     signOptions(args->hashAlgorithm, args->chain, args->chainLength));
@@ -59,6 +60,7 @@ int SignDocumentEnveloped2008(const char* inputPath, const char* outputPath, int
 API_ALIAS(SignDocumentEnveloped2008);
 
 int SignDocumentEnvelopedExp(SignDocumentExpArgs* args) {
+    if (!args) return CSignMessage::badPath;
     return signFile("SignDocumentEnvelopedExp", CSignMessage::SignEnveloped, Settings::level, args->inputPath,
                     args->outputPath, args->certIndex,
                     signOptions(args->hashAlgorithm, args->chain, args->chainLength));

@@ -40,6 +40,7 @@ int SignPDFDocument2008(const char* inputPath, const char* outputPath, int certI
 API_ALIAS(SignPDFDocument2008);
 
 int SignPDFDocumentExp(SignPDFDocumentExpArgs* args) {
+    if (!args) return CordelCrypto::CSignMessage::badPath;
     return SignPDFDocument2008(args->inputPath, args->outputPath, args->certIndex, args->reason,
                                args->location, args->signerName, args->date, args->session,
                                args->hashAlgorithm, args->chain, args->chainLength, args->spare,
@@ -77,6 +78,7 @@ int SignPDFDocumentVisible2008(const char* inputPath, const char* outputPath, in
 API_ALIAS(SignPDFDocumentVisible2008);
 
 int SignPDFDocumentVisibleExp(SignPDFDocumentVisibleExpArgs* args) {
+    if (!args) return CordelCrypto::CSignMessage::badPath;
     return SignPDFDocumentVisible2008(
         args->inputPath, args->outputPath, args->page, args->anchor, args->x, args->y, args->width,
         args->height, args->certIndex, args->appearance, args->reason, args->location, args->signerName,

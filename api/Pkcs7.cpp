@@ -3,12 +3,18 @@
 
 #include "platform/Files.h"
 
+ITEM(PKCS7_GetSignerCert, CPKCS7::Signer)
 COUNT(PKCS7_GetCipherCertNum, CPKCS7::Recipient)
 
 int PKCS7_GetCipherCert(const unsigned char* message, uint32_t length, int index, unsigned char** item,
                         uint32_t* itemLength) {
     return copyItem(__func__, message, length, CPKCS7::Recipient, index, item, itemLength,
                     cordelapi_room::recipient);
+}
+
+int PKCS7_GetData(const unsigned char* message, uint32_t length, unsigned char* data, uint32_t* dataLength) {
+    return api::guarded(__func__, -1,
+                        [&] { return copyContent(CPKCS7::GetData(view(message, length)), data, dataLength); });
 }
 
 int64_t PKCS7_GetSigningTime(const unsigned char* message, uint32_t length) {

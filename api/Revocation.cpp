@@ -12,7 +12,8 @@ int CRL_getCRL(const unsigned char* der, uint32_t length, unsigned char* crl, ui
         platform::Bytes found;
         int result = CCrl::GetCrl(view(der, length), found);
         if (result || !crlLength) return result;
-        if (crl) return api::copyBytes(found, crl, crlLength, *crlLength) ? 0 : CCrl::notLoaded;
+        const size_t room = *crlLength ? *crlLength : cordelapi_room::crl;
+        if (crl) return api::copyBytes(found, crl, crlLength, room) ? 0 : CCrl::notLoaded;
         *crlLength = static_cast<uint32_t>(found.size());
         return 0;
     });

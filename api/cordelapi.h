@@ -1,11 +1,11 @@
 #pragma once
 
-// The flat signing API: plain functions that are bound by name at run time. The library and its callers
-// include this header, so that both sides agree on every argument.
+// The flat signing API, for C++: plain functions that are bound by name at run time. The library and its
+// callers include this header, so that both sides agree on every argument.
 //
 // - Result 0 is success and a negative number an error, unless a function says otherwise. Results of
 //   checks have the form 0x8…: compare them as uint32_t.
-// - Paths are the bytes of the file system. Other texts are ISO-8859-1.
+// - Paths are the bytes of the file system. Other texts are ISO-8859-1 unless a function says otherwise.
 // - "Two calls": without a buffer a function stores the length that is needed, with one it fills it.
 // - A buffer that comes without its size has at least the room named in namespace cordelapi_room.
 //   Texts are cut to it, longer binary data is refused with the function's error.
@@ -137,7 +137,7 @@ char* getTsServerUrlA();  // a copy, released with CordelApiFreeMem
 int SetCAdESLevel(int level);
 int GetCAdESLevel();
 
-bool SetProxy(const char* proxy);
+bool SetProxy(const char* proxy);  // "host:port" or "http://user:password@host:port"
 bool ResetProxy();
 
 // --- Sign sessions -----------------------------------------------------------------------------------
@@ -213,7 +213,8 @@ int SignDocumentEnveloped2008(const char* inputPath, const char* outputPath, int
 int SignDocumentEnvelopedExp(SignDocumentExpArgs* args);
 int SignHash(const char* inputPath, const char* signaturePath, int certIndex, int hashAlgorithm,
              SignSessionHandle session);
-// Of a SHA-1 value, the least significant octet first. 1 when signed.
+// The bare RSA signature of a SHA-1 digest, the only one that it takes, with its least significant octet first.
+// Here 1 means that it was signed, and 0 or an error that it wasn't.
 int SignHashRaw(const unsigned char* hash, int hashLength, unsigned char* signature, int* signatureLength,
                 int certIndex, int hashAlgorithm, SignSessionHandle session);
 int GetPKCS7Size(int certIndex, uint32_t* size, int hashAlgorithm);
@@ -271,7 +272,8 @@ int CertStore_DecryptMsg(const unsigned char* message, uint32_t messageLength, u
                          uint32_t* dataLength);
 
 // --- DER certificates --------------------------------------------------------------------------------
-// Times are seconds since 1970. Texts are null when the certificate lacks the value.
+// Times are seconds since 1970. Texts are null when the certificate lacks the value. Names and values are
+// written as the certificate has them, which is nearly always UTF-8.
 
 const char* CERT_getVersion(const unsigned char* der, uint32_t length);
 const char* CERT_getSerialNum(const unsigned char* der, uint32_t length);

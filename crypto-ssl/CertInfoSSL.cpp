@@ -31,7 +31,8 @@ constexpr int longestChain = 32;
 // What the process trusts.
 struct Trusted {
     Path folder;
-    int64_t changed = 0;  // the folder, when it was read
+    std::shared_ptr<platform::CertStore> files;  // of the folder: tells when they change, and has the lists
+    std::optional<uint64_t> changes;             // of these files, when the authorities were read
     std::vector<Bytes> added;
     TrustStore store;
 };
@@ -52,15 +53,18 @@ std::vector<Bytes> readFolder(const Path& folder) {
 
 // Trusts this folder from now on. With the lock held.
 int takeFolder(const Path& folder) {
-    const auto facts = platform::fileFacts(folder);
-    const int64_t changed = facts ? facts->modifiedNanoseconds : 0;
-    if (folder.empty() || (trusted.folder == folder && trusted.changed == changed)) return 0;
-    if (trusted.folder != folder) trusted.added.clear();
-    trusted.folder = folder;
-    trusted.changed = changed;
+    if (!folder.empty() && folder != trusted.folder) {
+        trusted = {};
+        trusted.folder = folder;
+    }
+    if (trusted.folder.empty()) return 0;
+    if (auto files = platform::CertStore::openFolder(trusted.folder)) trusted.files = std::move(files);
+    const uint64_t changes = trusted.files ? trusted.files->changes() : 0;
+    if (trusted.changes == changes) return 0;
+    trusted.changes = changes;
     trusted.store = {};
     const auto takeIn = [](const Bytes& certificate) { return trusted.store.add(certificate); };
-    const auto taken = std::ranges::count_if(readFolder(folder), takeIn);
+    const auto taken = std::ranges::count_if(readFolder(trusted.folder), takeIn);
     std::ranges::for_each(trusted.added, takeIn);
     return static_cast<int>(taken);
 }
@@ -103,11 +107,8 @@ platform::Authorities CCertInfo::authorities(const Path& folder) {
     const std::lock_guard lock(trustedMutex);
     takeFolder(folder);
     auto known = trusted.store.authorities();
-    // Lists are replaced from time to time, and a store reads each one only once.
-    known.visitLists = [from = trusted.folder](ByteView name, const std::function<bool(ByteView)>& take) {
-        TrustStore lists;
-        lists.addFolder(from);
-        lists.authorities().visitLists(name, take);
+    known.visitLists = [files = trusted.files](ByteView name, const std::function<bool(ByteView)>& take) {
+        if (files) files->visitCrls(name, take);
     };
     return known;
 }

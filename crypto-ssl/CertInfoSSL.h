@@ -12,8 +12,8 @@
 
 namespace CordelCryptoSSL {
 
-// Certificates judged by a folder of trusted authorities instead of the certificate store. Their fields read
-// the same. An object is the record of one certificate.
+// Certificates judged by a folder of trusted authorities instead of the certificate store. An object is the
+// record of one certificate.
 class CCertInfo : public CordelCrypto::CCertInfo {
 public:
     // Takes in the authorities of a folder, *.crt, *.pem, *.der and *.cer, in place of all that was taken in
@@ -38,6 +38,40 @@ public:
 
     // Whether a root that was taken in vouches for a certificate, and all on the way to it are valid now.
     static bool isTrusted(platform::ByteView certificate);
+
+    // --- Fields that read in another way here: those of an unreadable certificate are empty or 0.
+
+    static std::string getVersion(platform::ByteView certificate) {
+        return platform::certFacts(certificate) ? Base::getVersion(certificate) : "";
+    }
+    static int64_t getNotBefore(platform::ByteView certificate) {
+        return orZero(Base::getNotBefore(certificate));
+    }
+    static int64_t getNotAfter(platform::ByteView certificate) {
+        return orZero(Base::getNotAfter(certificate));
+    }
+    static int64_t A_getNotBefore(platform::ByteView certificate) {
+        return orZero(Base::A_getNotBefore(certificate));
+    }
+    static int64_t A_getNotAfter(platform::ByteView certificate) {
+        return orZero(Base::A_getNotAfter(certificate));
+    }
+    static std::string getExtensionValue(platform::ByteView certificate, int n) {
+        return Base::getExtensionValue(certificate, n, Wording::folder);
+    }
+    static std::string A_getAttributeValue(platform::ByteView certificate, int n) {
+        return Base::A_getAttributeValue(certificate, n, Wording::folder);
+    }
+    static std::string A_getExtensionValue(platform::ByteView certificate, int n) {
+        return Base::A_getExtensionValue(certificate, n, Wording::folder);
+    }
+    // Signers are also named by their certificates.
+    static std::string S_getIssuerName(platform::ByteView entry) {
+        return platform::certFacts(entry) ? getIssuer(entry) : Base::S_getIssuerName(entry);
+    }
+    static std::string S_getSerial(platform::ByteView entry) {
+        return platform::certFacts(entry) ? getSerialNum(entry) : Base::S_getSerial(entry);
+    }
 
     // --- CertRecordSSL.cpp: the record. CCertHandler fills it; callers may put other texts in their place.
 
@@ -88,6 +122,9 @@ public:
     std::string GetDetails(int field, int part) const;
 
 private:
+    using Base = CordelCrypto::CCertInfo;
+    static int64_t orZero(int64_t time) { return time == noTime ? 0 : time; }
+
     enum Text {
         Subject,  // up to the version in the order of the lists
         Issuer,

@@ -1,5 +1,7 @@
 #include "crypto-ssl/PKCS7SSL.h"
 
+#include "crypto-ssl/CertInfoSSL.h"
+#include "platform/Chain.h"
 #include "platform/Cms.h"
 #include "platform/Log.h"
 
@@ -48,19 +50,15 @@ int CPKCS7SSL::VerifyCMS(ByteView message, ByteView content, bool orContentAlone
 }
 
 int64_t CPKCS7SSL::GetSigningTime(ByteView message, bool& fromTimestamp) {
-    constexpr std::string_view timeStampToken = "1.2.840.113549.1.9.16.2.14";
     fromTimestamp = false;
     const auto read = platform::readCms(message);
     if (!read || read->signers.empty()) return 0;
-    const platform::CmsSigner& signer = read->signers[0];
-    for (const auto& attribute : signer.unsignedAttributes) {
-        if (attribute.oid != timeStampToken || attribute.values.empty()) continue;
-        if (const int64_t time = GetStampedTime(attribute.values[0], signer.signature)) {
-            fromTimestamp = true;
-            return time;
-        }
-    }
-    return CordelCrypto::CPKCS7::GetSigningTime(signer);
+    const auto isTrusted = [](ByteView token, platform::FileTime when) {
+        return platform::isTrusted(GetSignerCertEx(token, 0), when, CCertInfo::authorities(), true);
+    };
+    const int64_t stamped = GetStampedTime(read->signers[0], isTrusted);
+    fromTimestamp = stamped != 0;
+    return fromTimestamp ? stamped : CordelCrypto::CPKCS7::GetSigningTime(read->signers[0]);
 }
 
 }

@@ -13,8 +13,8 @@ public:
     // their signed attributes: `orContentAlone` accepts that, but the attributes are worth nothing then.
     static int VerifyCMS(platform::ByteView message, platform::ByteView content, bool orContentAlone);
 
-    // Of the first signer: when his signature was time-stamped, else what he says himself. Seconds since
-    // 1970; 0: neither.
+    // Of the first signer: when his signature was time-stamped, as far as the authorities that were taken in
+    // vouch for that (see CCertInfo), else what he says himself. Seconds since 1970; 0: neither.
     static int64_t GetSigningTime(platform::ByteView message, bool& fromTimestamp);
 };
 

@@ -71,14 +71,10 @@ std::optional<TrustStore> TrustStore::open(const Path& file, const Path& folder)
         ERR_clear_error();
         return {};
     }
-    opened.addFolder(folder.empty() ? Path(X509_get_default_cert_dir()) : folder);
-    return opened;
-}
-
-void TrustStore::addFolder(const Path& folder) {
-    X509_LOOKUP_add_dir(X509_STORE_add_lookup(m_store.get(), X509_LOOKUP_hash_dir()), folder.c_str(),
-                        X509_FILETYPE_PEM);
+    X509_LOOKUP_add_dir(X509_STORE_add_lookup(store, X509_LOOKUP_hash_dir()),
+                        folder.empty() ? X509_get_default_cert_dir() : folder.c_str(), X509_FILETYPE_PEM);
     ERR_clear_error();
+    return opened;
 }
 
 bool TrustStore::add(ByteView certificate) {

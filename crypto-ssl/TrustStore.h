@@ -17,14 +17,13 @@ namespace CordelCryptoSSL {
 class TrustStore {
 public:
     TrustStore();  // empty
-    // A PEM file with authorities, and a folder as in addFolder. Without one of them OpenSSL's own takes its
-    // place. Nothing if the file can't be read.
+    // A PEM file with authorities, and a folder with authorities and revocation lists, named as "openssl
+    // rehash" does; its files are read when needed. Without one of them OpenSSL's own takes its place. Nothing
+    // if the file can't be read.
     static std::optional<TrustStore> open(const std::filesystem::path& file,
                                           const std::filesystem::path& folder);
 
     bool add(platform::ByteView certificate);
-    // With authorities and revocation lists, named as "openssl rehash" does. Its files are read when needed.
-    void addFolder(const std::filesystem::path& folder);
 
     platform::Authorities authorities() const;
 

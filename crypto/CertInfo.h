@@ -19,6 +19,11 @@ public:
     // numbers in hexadecimal, times are seconds since 1970. Extensions and attributes count from 0; only
     // the first thousand are counted, since each is looked up from the beginning.
 
+    // What an unreadable time gives: the year 1601, far before any certificate.
+    static constexpr int64_t noTime = -11644473600;
+    // Policies and admissions are worded in another way where certificates are judged by a folder.
+    enum class Wording { store, folder };
+
     static std::string getVersion(platform::ByteView certificate);  // "2" for version 3
     static std::string getSerialNum(platform::ByteView certificate);
     static std::string getSubject(platform::ByteView certificate);
@@ -42,7 +47,8 @@ public:
     static std::string getFingerprint(platform::ByteView certificate, int hashAlgorithm);
     static int getExtensionNum(platform::ByteView certificate);
     static std::string getExtensionOID(platform::ByteView certificate, int n);
-    static std::string getExtensionValue(platform::ByteView certificate, int n);
+    static std::string getExtensionValue(platform::ByteView certificate, int n,
+                                         Wording wording = Wording::store);
     static std::string getExtensionByOid(platform::ByteView certificate, std::string_view oid);  // the first
     static std::string getAltSubjectName(platform::ByteView certificate);
     static std::string GetCertAuthorityKeyIndentifier(platform::ByteView certificate);
@@ -62,10 +68,12 @@ public:
     static int64_t A_getNotAfter(platform::ByteView certificate);
     static int A_getAttributeNum(platform::ByteView certificate);
     static std::string A_getAttributeOID(platform::ByteView certificate, int n);
-    static std::string A_getAttributeValue(platform::ByteView certificate, int n);
+    static std::string A_getAttributeValue(platform::ByteView certificate, int n,
+                                           Wording wording = Wording::store);
     static int A_getExtensionNum(platform::ByteView certificate);
     static std::string A_getExtensionOID(platform::ByteView certificate, int n);
-    static std::string A_getExtensionValue(platform::ByteView certificate, int n);
+    static std::string A_getExtensionValue(platform::ByteView certificate, int n,
+                                           Wording wording = Wording::store);
 
     // --- CertInfoStore.cpp: the certificates of the store "MY" by position.
 

@@ -15,8 +15,7 @@ namespace {
 using Cursor = CASN1::Cursor;
 using platform::ByteView;
 
-// What an unreadable time gives: the year 1601, far before any certificate.
-constexpr int64_t noTime = -11644473600;
+constexpr int64_t noTime = CCertInfo::noTime;
 
 int64_t seconds(const Cursor& time) {
     if (time.tag() != CASN1::UtcTime && time.tag() != CASN1::GeneralizedTime) return noTime;
@@ -59,9 +58,12 @@ Cursor holder(ByteView certificate) {
     return c ? within(c) : c;
 }
 
+using Wording = CCertInfo::Wording;
+
 struct Decoder {
     int kind;
     std::string (*decode)(Cursor);
+    std::string (*decodeForFolders)(Cursor) = nullptr;  // if that differs
 };
 
 std::string statementsWithNames(Cursor value) {
@@ -69,6 +71,12 @@ std::string statementsWithNames(Cursor value) {
 }
 std::string statements(Cursor value) {
     return CExtension::getQCStatements(value, false);
+}
+std::string admission(Cursor value) {
+    return CRestriction::getRestrictionAdmission(value, false);
+}
+std::string separatedAdmission(Cursor value) {
+    return CRestriction::getRestrictionAdmission(value, true);
 }
 
 // By the numbers of CASN1::getExtensionType.
@@ -78,7 +86,7 @@ constexpr Decoder certificateDecoders[] = {
     {3, CExtension::getKeyUsage},
     {4, CExtension::getCRLDistrbutionPoints},
     {5, CExtension::getAuthorityInfoAccess},
-    {6, CExtension::getCertPolicies},
+    {6, CExtension::getCertPolicies, CExtension::getFirstPolicy},
     {7, statementsWithNames},
     {10, CExtension::getRestriction},
     {12, CExtension::getSubjectAltName},
@@ -93,20 +101,24 @@ constexpr Decoder attrCertificateDecoders[] = {
     {1, CExtension::getAuthorityKeyIdent},
     {4, CExtension::getCRLDistrbutionPoints},
     {5, CExtension::getAuthorityInfoAccess},
-    {6, CExtension::getCertPolicies},
+    {6, CExtension::getCertPolicies, CExtension::getFirstPolicy},
     {7, statements},
 };
 // By the numbers of CASN1::getAttributeType.
 constexpr Decoder attributeDecoders[] = {
     {2, CRestriction::getRestrictionMonetary},   {3, CRestriction::getRestrictionProkura},
-    {4, CRestriction::getRestrictionAdmission},  {5, CRestriction::getRestrictionMajority},
+    {4, admission, separatedAdmission},          {5, CRestriction::getRestrictionMajority},
     {7, CRestriction::getRestrictionAdditional}, {8, CRestriction::getRestriction},
     {9, CRestriction::getRestrictionIdentity},
 };
 
-std::string decode(std::span<const Decoder> decoders, int kind, Cursor identifier) {
-    for (const auto& row : decoders)
-        if (row.kind == kind) return identifier.next() ? row.decode(identifier) : "";
+std::string decode(std::span<const Decoder> decoders, int kind, Cursor identifier,
+                   Wording wording = Wording::store) {
+    for (const auto& row : decoders) {
+        if (row.kind != kind) continue;
+        const bool isOther = wording == Wording::folder && row.decodeForFolders;
+        return identifier.next() ? (isOther ? row.decodeForFolders : row.decode)(identifier) : "";
+    }
     return {};
 }
 
@@ -268,9 +280,9 @@ std::string CCertInfo::getExtensionOID(ByteView certificate, int n) {
     return entryOid(extensions(certificate), n);
 }
 
-std::string CCertInfo::getExtensionValue(ByteView certificate, int n) {
+std::string CCertInfo::getExtensionValue(ByteView certificate, int n, Wording wording) {
     auto list = extensions(certificate);
-    return decode(certificateDecoders, CASN1::getExtensionType(entryOid(list, n)), entry(list, n));
+    return decode(certificateDecoders, CASN1::getExtensionType(entryOid(list, n)), entry(list, n), wording);
 }
 
 std::string CCertInfo::getExtensionByOid(ByteView certificate, std::string_view oid) {
@@ -351,9 +363,9 @@ std::string CCertInfo::A_getAttributeOID(ByteView certificate, int n) {
     return entryOid(attributes(certificate), n);
 }
 
-std::string CCertInfo::A_getAttributeValue(ByteView certificate, int n) {
+std::string CCertInfo::A_getAttributeValue(ByteView certificate, int n, Wording wording) {
     auto list = attributes(certificate);
-    return decode(attributeDecoders, CASN1::getAttributeType(entryOid(list, n)), entry(list, n));
+    return decode(attributeDecoders, CASN1::getAttributeType(entryOid(list, n)), entry(list, n), wording);
 }
 
 int CCertInfo::A_getExtensionNum(ByteView certificate) {
@@ -364,9 +376,10 @@ std::string CCertInfo::A_getExtensionOID(ByteView certificate, int n) {
     return entryOid(attrExtensions(certificate), n);
 }
 
-std::string CCertInfo::A_getExtensionValue(ByteView certificate, int n) {
+std::string CCertInfo::A_getExtensionValue(ByteView certificate, int n, Wording wording) {
     auto list = attrExtensions(certificate);
-    return decode(attrCertificateDecoders, CASN1::getExtensionType(entryOid(list, n)), entry(list, n));
+    return decode(attrCertificateDecoders, CASN1::getExtensionType(entryOid(list, n)), entry(list, n),
+                  wording);
 }
 
 }

@@ -93,6 +93,10 @@ std::string CExtension::getCertPolicies(Cursor value) {
     return text;
 }
 
+std::string CExtension::getFirstPolicy(Cursor value) {
+    return CASN1::oidToText(child(child(open(value), CASN1::Sequence), CASN1::Sequence));
+}
+
 std::string CExtension::getExtendedKeyUsage(Cursor value) {
     TextList purposes;
     for (auto c = child(open(value), CASN1::Sequence); c.tag() == CASN1::ObjectIdentifier; c.next()) {

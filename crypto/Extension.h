@@ -19,6 +19,7 @@ public:
     static std::string getKeyUsage(CASN1::Cursor value);
     static std::string getCRLDistrbutionPoints(CASN1::Cursor value);
     static std::string getCertPolicies(CASN1::Cursor value);
+    static std::string getFirstPolicy(CASN1::Cursor value);  // its identifier
     static std::string getExtendedKeyUsage(CASN1::Cursor value);
     static std::string getQCStatements(CASN1::Cursor value, bool withNames);
     static std::string getRestriction(CASN1::Cursor value);

@@ -6,7 +6,8 @@ namespace CordelCrypto {
 
 // The server's status tells less.
 bool CHttp::IsAnswer(platform::ByteView beginning) {
-    if (beginning.size() > 1 && beginning[0] == 0x30 && beginning[1] & 0x80) return true;
+    const bool isShort = beginning.size() > 1 && beginning.size() == 2u + beginning[1];  // a refusal
+    if (beginning.size() > 1 && beginning[0] == 0x30 && (beginning[1] & 0x80 || isShort)) return true;
     const std::string_view text = platform::textOf(beginning);
     return text.find("BEGIN") != text.npos && text.find("CRL") != text.npos;
 }

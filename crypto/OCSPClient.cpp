@@ -113,7 +113,9 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     query.connectTimeout = query.stallTimeout = CHttp::patience(m_timeout);
     query.followRedirects = true;
     query.accept = CHttp::IsAnswer;
-    m_response = platform::http(query).body;
+    platform::HttpReply reply = platform::http(query);
+    if (reply.how == platform::HttpReply::badUrl) return scope.result(noResponder);
+    m_response = std::move(reply.body);
     if (m_response.empty()) return scope.result(noAnswer);
 
     const Answer answer = readAnswer(m_response, request.get(), signingTime.has_value());

@@ -20,7 +20,7 @@ public:
     static constexpr int noAnswer = static_cast<int>(0x80000200);
     static constexpr int wrongAnswer = static_cast<int>(0x80000400);
     static constexpr int unknown = static_cast<int>(0x80000800);
-    static constexpr int noResponder = static_cast<int>(0x80080000);  // the address is empty
+    static constexpr int noResponder = static_cast<int>(0x80080000);  // the address is none
 
     COCSPClient(std::string url, std::chrono::milliseconds timeout, std::string proxy = {})
         : m_url(std::move(url)), m_timeout(timeout), m_proxy(std::move(proxy)) {}

@@ -65,6 +65,10 @@ public:
     // The time of a token if it is sound and for this signature, else 0: anybody can put another one there.
     // Whether its maker is trusted is another question.
     static int64_t GetStampedTime(platform::ByteView token, platform::ByteView signature);
+    // The earliest such time by a trusted maker; 0 without one.
+    static int64_t GetStampedTime(
+        const platform::CmsSigner& signer,
+        const std::function<bool(platform::ByteView token, platform::FileTime)>& isTrusted);
 
     // --- PKCS7Signatures.cpp: what the signers signed
 

@@ -143,4 +143,18 @@ int64_t CPKCS7::GetStampedTime(ByteView token, ByteView signature) {
     return isSound ? GetTimestampDateTime(*read->content) : 0;
 }
 
+int64_t CPKCS7::GetStampedTime(const platform::CmsSigner& signer,
+                               const std::function<bool(ByteView, platform::FileTime)>& isTrusted) {
+    int64_t earliest = 0;
+    for (const auto& attribute : signer.unsignedAttributes) {
+        if (attribute.oid != tokenAttribute) continue;
+        for (const ByteView token : attribute.values) {
+            const int64_t time = GetStampedTime(token, signer.signature);
+            if (time && (!earliest || time < earliest) && isTrusted(token, platform::toFileTime(time)))
+                earliest = time;
+        }
+    }
+    return earliest;
+}
+
 }  // namespace CordelCrypto

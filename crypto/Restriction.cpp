@@ -57,8 +57,9 @@ std::string CRestriction::getRestrictionAdditional(Cursor value) {
     return value.tag() == CASN1::Utf8String ? CASN1::getContentText(value) : "";
 }
 
-// Of several admissions and professions the first is shown.
-std::string CRestriction::getRestrictionAdmission(Cursor value) {
+// Of several admissions and professions the first is shown. What follows the authority's name may be
+// separated from it or not.
+std::string CRestriction::getRestrictionAdmission(Cursor value, bool separated) {
     auto c = within(value);
     std::string text;
     enter(c, CASN1::Set);
@@ -74,7 +75,7 @@ std::string CRestriction::getRestrictionAdmission(Cursor value) {
     enter(c, CASN1::Sequence);
     enter(c, CASN1::Sequence);
 
-    bool first = true;
+    bool first = !separated || text.empty();
     if (c.isContext(0)) {
         c.next();
         first = false;

@@ -12,7 +12,7 @@ class CRestriction {
 public:
     static std::string getRestriction(CASN1::Cursor value);
     static std::string getRestrictionAdditional(CASN1::Cursor value);
-    static std::string getRestrictionAdmission(CASN1::Cursor value);
+    static std::string getRestrictionAdmission(CASN1::Cursor value, bool separated);
     static std::string getRestrictionIdentity(CASN1::Cursor value);
     static std::string getRestrictionMajority(CASN1::Cursor value);
     static std::string getRestrictionMonetary(CASN1::Cursor value);

@@ -45,6 +45,13 @@ ByteView certificateOf(const _ASN1_CERT_BLOB& link) {
     return link.data && link.length > 0 ? ByteView(link.data, static_cast<size_t>(link.length)) : ByteView();
 }
 
+// Programs that read the message would stumble over one that is cut short.
+bool isReadable(std::span<const _ASN1_CERT_BLOB> chain) {
+    return std::ranges::all_of(chain, [](const _ASN1_CERT_BLOB& link) {
+        return certificateOf(link).empty() || platform::certFacts(certificateOf(link));
+    });
+}
+
 bool takes(const Signer& signer, HashAlg hash) {
     return platform::PublicKey(signer.certificate).takes(signer.padding, hash);
 }
@@ -81,6 +88,7 @@ bool isConfirmed(const Signer& signer, HashAlg hash, ByteView digest, ByteView v
 int sign(HashAlg hash, ByteView digest, const Signer& signer, const SignOptions& options, Bytes& signature) {
     platform::LogScope scope(logger, "CSignMessage::SignBlob");
     if (signer.certificate.empty()) return scope.result(CSignMessage::noCertificate);
+    if (!isReadable(options.chain)) return scope.result(CSignMessage::badChain);
     CAsn1_Pkcs7 message;
     if (!prepare(message, signer, options, hash, digest)) {
         const bool isOfAnother =
@@ -121,7 +129,7 @@ int signFile(const char* inputPath, const char* outputPath, const Signer& signer
 
     Bytes signature;
     if (const int error = sign(hash, digest->value, signer, options, signature))
-        return error == CSignMessage::unfitHash ? error : CSignMessage::notSigned;
+        return error == CSignMessage::noCertificate ? CSignMessage::notSigned : error;
     if (!timestampUrl.empty()) {
         const size_t room = signature.size() + CSignMessage::timestampRoom;
         const int error = CSignMessage::addTimestamp(signature, room, options.hashAlgorithm);
@@ -171,6 +179,7 @@ int CSignMessage::SignBlobForLength(ByteView data, const Signer& signer, const S
                                     size_t& length) {
     platform::LogScope scope(logger, "CSignMessage::SignBlobForLength");
     if (signer.certificate.empty()) return scope.result(noCertificate);
+    if (!isReadable(options.chain)) return scope.result(badChain);
     const HashAlg hash = hashOf(options);
 
     // The length of a detached signature depends on nothing but these, and the same certificate signs

@@ -32,6 +32,7 @@ public:
     static constexpr int notWritten = -36;
     static constexpr int notSigned = -24;
     static constexpr int noCertificate = -28;
+    static constexpr int badChain = -56;     // one of its certificates can't be read
     static constexpr int unfitHash = -300;   // the key doesn't sign with this hash algorithm, or none
     static constexpr int noSignature = -94;  // to be time-stamped
     static constexpr int noRoom = -93;       // for the time stamp
@@ -41,7 +42,7 @@ public:
     // Empty: no time stamps on files. The proxy is for this server; without one that for all is taken.
     static void setTSUrl(std::string url, std::string proxy = {});
 
-    // Results: 0, noCertificate, unfitHash, notSigned
+    // Results: 0, noCertificate, badChain, unfitHash, notSigned
     static int SignBlob(platform::ByteView data, const platform::Signer& signer, const SignOptions& options,
                         platform::Bytes& signature);
     // Over data that the caller has hashed, by hashOf(); the signature never carries them.

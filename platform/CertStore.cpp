@@ -103,15 +103,21 @@ std::shared_ptr<CertStore> CertStore::open(std::string_view name, Place place) {
     std::string_view store = *known;
     bool machine = place == Place::machine;
     if (machine && store != "ROOT" && store != "CA") return nullptr;
+    return openAt(machine ? std::filesystem::path() : storeRoot() / store, store == "ROOT");
+}
 
+std::shared_ptr<CertStore> CertStore::openFolder(const std::filesystem::path& folder) {
+    return openAt(folder, false);
+}
+
+std::shared_ptr<CertStore> CertStore::openAt(const std::filesystem::path& folder, bool withSystemRoots) {
     static std::mutex mutex;
-    static std::map<std::pair<std::filesystem::path, std::string_view>, std::shared_ptr<CertStore>> stores;
-    std::filesystem::path folder = machine ? std::filesystem::path() : storeRoot() / store;
+    static std::map<std::pair<std::filesystem::path, bool>, std::shared_ptr<CertStore>> stores;
     std::shared_ptr<CertStore> result;
     {
         std::lock_guard lock(mutex);
-        std::shared_ptr<CertStore>& slot = stores[{folder, store}];
-        if (!slot) slot = std::make_shared<CertStore>(folder, store == "ROOT");
+        std::shared_ptr<CertStore>& slot = stores[{folder, withSystemRoots}];
+        if (!slot) slot = std::make_shared<CertStore>(folder, withSystemRoots);
         result = slot;
     }
     return result->refresh() ? result : nullptr;
@@ -146,6 +152,7 @@ bool CertStore::refresh() {
         if (file.changed == -1 || std::ranges::binary_search(present, path)) continue;
         file.changed = -1;
         file.crls.clear();
+        ++changes_;
         put(file, nullptr);
     }
     for (const Path& path : present) {
@@ -154,6 +161,7 @@ bool CertStore::refresh() {
         if (!now || (now->changedNanoseconds == file.changed && now->size == file.size)) continue;
         file.changed = now->changedNanoseconds;
         file.size = now->size;
+        ++changes_;
         readFile(path, file);
     }
     // A folder's time is coarse: a change right after this reading could leave it as it is.
@@ -237,6 +245,11 @@ std::shared_ptr<CertStore::Entry> CertStore::entry(size_t position) const {
 size_t CertStore::size() const {
     std::shared_lock lock(mutex_);
     return entries_.size();
+}
+
+uint64_t CertStore::changes() const {
+    std::shared_lock lock(mutex_);
+    return changes_;
 }
 
 std::optional<Bytes> CertStore::cert(size_t position) const {

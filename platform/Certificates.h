@@ -106,6 +106,8 @@ public:
     // Null for a name that is no store, or a folder that cannot be read. A missing folder is an empty store.
     // Opening is what looks for changes: open anew for each piece of work rather than keep the store.
     static std::shared_ptr<CertStore> open(std::string_view name, Place = Place::user);
+    // The same for any folder with certificates and revocation lists.
+    static std::shared_ptr<CertStore> openFolder(const std::filesystem::path& folder);
 
     size_t size() const;
     std::optional<Bytes> cert(size_t position) const;
@@ -118,6 +120,8 @@ public:
     // Hands over the revocation lists that were issued under this name, the newest first, until one is taken.
     // Only their names and dates are kept: the lists themselves can be large.
     void visitCrls(ByteView issuerName, const std::function<bool(ByteView)>& take) const;
+    // Grows with each file that is found to be new, changed or gone.
+    uint64_t changes() const;
 
     CertStore(std::filesystem::path folder, bool withSystemRoots);
     ~CertStore();
@@ -126,6 +130,7 @@ private:
     struct Entry;
     struct File;
 
+    static std::shared_ptr<CertStore> openAt(const std::filesystem::path& folder, bool withSystemRoots);
     bool refresh();
     void readFile(const std::filesystem::path&, File&);
     void put(File&, std::shared_ptr<Entry>);
@@ -137,6 +142,7 @@ private:
     std::vector<std::shared_ptr<Entry>> entries_;     // null: a hole
     std::multimap<unsigned long, size_t> bySubject_;  // hash of the subject
     std::map<std::filesystem::path, File> files_;
+    uint64_t changes_ = 0;
     int64_t folderTime_ = -1;  // of the last reading; -1: read again
     std::chrono::steady_clock::time_point filesChecked_;
 };

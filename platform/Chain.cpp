@@ -121,10 +121,14 @@ std::optional<std::vector<Bytes>> trustedChain(ByteView cert, FileTime when, con
     return isKnown && isPermitted(chain) ? std::optional(std::move(chain)) : std::nullopt;
 }
 
-bool isTrusted(ByteView cert, FileTime when, const Authorities& authorities) {
-    const auto chain = trustedChain(cert, when, authorities);
-    return chain && std::ranges::all_of(
-                        *chain, [&](const Bytes& each) { return isValidAt(ssl::cert(each).get(), when); });
+bool isTrusted(ByteView cert, FileTime when, const Authorities& authorities, bool chainModel) {
+    const auto chain = trustedChain(cert, when, authorities, chainModel);
+    return chain && std::ranges::all_of(*chain, [&](const Bytes& each) {
+               const auto read = ssl::cert(each);
+               const bool isValid = isValidAt(read.get(), when);
+               if (chainModel) when = ssl::fileTime(X509_get0_notBefore(read.get()));
+               return isValid;
+           });
 }
 
 namespace {

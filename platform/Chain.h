@@ -36,8 +36,9 @@ Authorities storedAuthorities();
 // valid at this time, or in the chain model when it issued the next one.
 std::optional<std::vector<Bytes>> trustedChain(ByteView cert, FileTime when, const Authorities& authorities,
                                                bool chainModel = false);
-// Whether there is such a chain whose certificates are all valid at this time.
-bool isTrusted(ByteView cert, FileTime when, const Authorities& authorities);
+// Whether there is such a chain whose certificates are all valid at this time, or in the chain model when they
+// issued the next one.
+bool isTrusted(ByteView cert, FileTime when, const Authorities& authorities, bool chainModel = false);
 
 // Whether every authority of a chain may have issued what stands below it: by the length of the path, by the
 // names that it is for, and by what its certificate says that nobody here understands. The signer comes

@@ -66,16 +66,13 @@ void CPkcs7info::readTime() {
     const platform::CmsSigner& signer = m_message.signers[0];
     int64_t time = m_isTimeStamp ? CPKCS7::GetTimestampDateTime(m_message.content.value_or(ByteView()))
                                  : CPKCS7::GetSigningTime(signer);
-    // The earliest time stamp by a trusted authority counts.
-    const auto take = [&](ByteView token) {
-        const int64_t stamped = CPKCS7::GetStampedTime(token, signer.signature);
-        if (!stamped || (m_timeFromStamp && stamped >= time) || !isTrustedStamp(token, m_caPath)) return;
-        time = stamped;
-        m_timeFromStamp = true;
-    };
-    if (m_ssl && !m_isTimeStamp)
-        for (const auto& attribute : signer.unsignedAttributes)
-            if (attribute.oid == timeStampToken) std::ranges::for_each(attribute.values, take);
+    const int64_t stamped =
+        m_ssl && !m_isTimeStamp
+            ? CPKCS7::GetStampedTime(
+                  signer, [&](ByteView token, platform::FileTime) { return isTrustedStamp(token, m_caPath); })
+            : 0;
+    m_timeFromStamp = stamped != 0;
+    if (m_timeFromStamp) time = stamped;
     m_signingTime = fromSeconds(time);
 }
 

@@ -103,10 +103,16 @@ TEST(Messages, SigningTimes) {
     EXPECT_FALSE(stamped);
 
     CPKCS7SSL::AddTimeStamp(message, tokenFor(platform::readCms(message)->signers[0].signature));
+    EXPECT_EQ(time(message, stamped), 0) << "by an authority that nobody trusts";
+    for (const char* authority : {"root", "ca"}) {
+        const Bytes der = lab::get().der(authority);
+        AddCertToSSLStore(der.data(), static_cast<uint32_t>(der.size()));
+    }
     EXPECT_NEAR(static_cast<double>(time(message, stamped)), now, 60);
     EXPECT_TRUE(stamped);
     EXPECT_NEAR(static_cast<double>(time(sign("p256"), stamped)), now, 60) << "as the signer says";
     EXPECT_FALSE(stamped);
+    sslCleanUpCAStore();
 }
 
 TEST(Messages, ShowWhatTheyHold) {
@@ -128,9 +134,24 @@ TEST(Messages, ShowWhatTheyHold) {
     ASSERT_EQ(sslPKCS7_GetCert(message.data(), size, 0, &room, &length), 0);
     certificate.resize(length);
     EXPECT_EQ(certificate, lab::get().der("rsa"));
+    std::ranges::fill(certificate, uint8_t{});
+    room = certificate.data();
+    ASSERT_EQ(sslPKCS7_GetSignerCert(message.data(), size, 0, &room, &length), 0);
+    EXPECT_EQ(certificate, lab::get().der("rsa"));
+    EXPECT_EQ(sslPKCS7_GetSignerCert(message.data(), size, 1, &room, &length), -22);
+    EXPECT_STREQ(sslCERT_S_getSerial(certificate.data(), length),
+                 sslCERT_getSerialNum(certificate.data(), length));
+    EXPECT_STREQ(sslCERT_S_getIssuerName(certificate.data(), length),
+                 sslCERT_getIssuer(certificate.data(), length));
     EXPECT_EQ(sslCERT_getPkLen(certificate.data(), length), 2048);
     EXPECT_STREQ(sslCERT_getPkExp(certificate.data(), length), "10001");
     EXPECT_FALSE(sslPKCS7_IsTimestamp(message.data(), size));
+
+    const Bytes detached = sign("rsa");
+    EXPECT_EQ(sslPKCS7_GetData(detached.data(), static_cast<uint32_t>(detached.size()), nullptr, &length),
+              -1);
+    EXPECT_EQ(sslCERT_getVersion(data, 4), nullptr) << "no certificate";
+    EXPECT_EQ(sslCERT_getNotAfter(data, 4), 0);
 }
 
 TEST(Messages, DeMails) {

@@ -85,11 +85,12 @@ TEST_P(KeyFiles, SignEveryKindOfDocument) {
         EXPECT_TRUE(lab::cmsVerifies(output, {}, {"-cades"}));
         EXPECT_TRUE(isTimestamped());
         platform::Bytes token(cordelapi_room::timestampToken);
-        uint32_t tokenLength = 0;
+        auto tokenLength = static_cast<uint32_t>(token.size());
         ASSERT_EQ(SignPDFDocumentSSL2008(file("one.pdf").c_str(), pdf.c_str(), "", "", nullptr, nullptr,
                                          certificate.get(), session.get(), 1, nullptr, 0, token.data(),
                                          &tokenLength, 0, nullptr),
                   0);
+        EXPECT_EQ(tokenLength > 0, !server.empty());
         EXPECT_EQ(sslPKCS7_IsTimestamp(token.data(), tokenLength), !server.empty());
         EXPECT_TRUE(lab::pdfWholeAndSigned(pdf));
         EXPECT_TRUE(server.empty() || lab::isPdfTimestamped(pdf));
@@ -122,6 +123,7 @@ TEST_P(KeyFiles, SignDigests) {
     EXPECT_EQ(
         SignHashRawSSL(digest.data(), 20, value.data(), &length, certificate.get(), session.get(), 1, 1),
         -24);
+    EXPECT_EQ(SignDataRawSSL(nullptr, 4, value.data(), &length, certificate.get(), session.get(), 1, 0), -24);
 }
 
 TEST(KeyFile, SignsNothingWithoutData) {

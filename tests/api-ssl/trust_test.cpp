@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <thread>
 
 #include "api-ssl/cordelapissl.h"
 #include "crypto-ssl/CrlSSL.h"
@@ -276,7 +277,21 @@ TEST_F(Trust, ListsRevokeTheirOwnCertificatesOnly) {
     unsigned char* room = list.data();
     ASSERT_EQ(getList(&room, trusted), 0);
     EXPECT_EQ(list, lab::readFile(file("ca.crl")));
+    length = 0;  // of a buffer that has the usual room
+    EXPECT_EQ(getList(&room, trusted), 0);
     EXPECT_EQ(getList(nullptr, folder("nothing")), int(0x80000080));
+
+    // Lists and authorities count under any name, and when their file is overwritten.
+    const std::string plain = folder("plain", {"root", "ca"});
+    fs::copy(file("ca.crl"), plain + "/list of today.crl");
+    const auto put = [&](const std::string& authority) {
+        fs::copy(file(authority), plain + "/ca.pem", fs::copy_options::overwrite_existing);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // files are looked at once a second
+    };
+    put("stranger.pem");
+    EXPECT_NE(getList(nullptr, plain), 0);
+    put("ca.pem");
+    EXPECT_EQ(getList(nullptr, plain), 0);
 
     openssl({"crl", "-in", lists + "/a.crl", "-outform", "DER", "-out", file("a.der")});
     int64_t time = 0;
@@ -301,7 +316,10 @@ TEST_F(Trust, Responders) {
     EXPECT_EQ(ask("rsa", m_lab.ocspUrl()), 0);
     EXPECT_EQ(ask("revoked", m_lab.ocspUrl()), revoked);
     EXPECT_EQ(ask("unlisted", m_lab.ocspUrl()), unknown);
-    EXPECT_EQ(ask("rsa", ""), int(0x80080000));
+    for (const char* nobody : {"", "http://"}) EXPECT_EQ(ask("rsa", nobody), int(0x80080000));
+    m_lab.server.on("/unauthorized",
+                    [](const lab::Request&) { return lab::Response{std::string("\x30\x03\x0A\x01\x06")}; });
+    EXPECT_EQ(ask("rsa", m_lab.server.url("/unauthorized")), wrongAnswer);
 
     // A responder below another authority counts when that one is trusted.
     issue("others", "", -30, 100, "authority");

@@ -4,6 +4,7 @@
 
 #include "api/cordelapi.h"
 #include "tests/lab/Lab.h"
+#include "tests/lab/Server.h"
 
 namespace {
 
@@ -64,6 +65,28 @@ TEST_F(Signing, ChainCertificatesAreEmbedded) {
     const auto message = lab::readFile(output);
     const auto length = static_cast<uint32_t>(message.size());
     EXPECT_EQ(PKCS7_GetCertNum(message.data(), length), 2);
+
+    // With a broken one nobody could read the message.
+    auto longer = ca;
+    longer.push_back(0);
+    const auto pem = lab::readFile(get().file("ca.pem"));
+    lab::writeFile(file("one.pdf"), platform::bytesOf(lab::onePagePdf("page")));
+    for (const platform::ByteView broken :
+         {platform::ByteView(ca).first(ca.size() - 1), platform::ByteView(longer), platform::ByteView(pem)}) {
+        const _ASN1_CERT_BLOB link{broken.data(), static_cast<int32_t>(broken.size())};
+        EXPECT_EQ(SignPDFDocument2008(file("one.pdf").c_str(), output.c_str(), lab::rsa, "", "", "", nullptr,
+                                      nullptr, 1, &link, 1, nullptr, nullptr, 0, 0),
+                  -56);
+        EXPECT_EQ(SignDocumentDetached2008(input.c_str(), output.c_str(), lab::rsa, nullptr, 1, &link, 1),
+                  -56);
+    }
+}
+
+TEST_F(Signing, RecordsAreNeeded) {
+    EXPECT_EQ(SignDocumentDetachedExp(nullptr), -1008);
+    EXPECT_EQ(SignDocumentEnvelopedExp(nullptr), -1008);
+    EXPECT_EQ(SignPDFDocumentExp(nullptr), -1008);
+    EXPECT_EQ(SignPDFDocumentVisibleExp(nullptr), -1008);
 }
 
 TEST_F(Signing, HashOfAFile) {

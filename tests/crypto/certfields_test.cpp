@@ -51,6 +51,11 @@ TEST(CertFields, ExtensionsReadAsText) {
     std::map<std::string, std::string> texts;
     for (int n = 0; n < CCertInfo::getExtensionNum(certificate()); ++n)
         texts[CCertInfo::getExtensionOID(certificate(), n)] = CCertInfo::getExtensionValue(certificate(), n);
+    for (int n = 0; n < CCertInfo::getExtensionNum(certificate()); ++n) {
+        const auto text = CCertInfo::getExtensionValue(certificate(), n, CCertInfo::Wording::folder);
+        const bool isPolicy = CCertInfo::getExtensionOID(certificate(), n) == "2.5.29.32";
+        EXPECT_EQ(text == "1.2.3.4", isPolicy) << text;
+    }
 
     for (const auto& [oid, text] : expected) EXPECT_EQ(texts[oid], text) << oid;
     EXPECT_EQ(texts["2.5.29.14"].size(), 40u);
@@ -168,6 +173,9 @@ TEST(CertFields, AttributeCertificate) {
         EXPECT_EQ(CCertInfo::A_getAttributeOID(der, n), expected[n].first);
         EXPECT_EQ(CCertInfo::A_getAttributeValue(der, n), expected[n].second);
     }
+    EXPECT_TRUE(
+        CCertInfo::A_getAttributeValue(der, 3, CCertInfo::Wording::folder)
+            .starts_with("admissionAuthority={countryName=DE}, namingAuthority={1.2.3.4, chamber}, "));
     ASSERT_EQ(CCertInfo::A_getExtensionNum(der), 1);
     EXPECT_EQ(CCertInfo::A_getExtensionOID(der, 0), "1.3.6.1.5.5.7.1.3");
     EXPECT_EQ(CCertInfo::A_getExtensionValue(der, 0), "0.4.0.1862.1.1");
