@@ -4,10 +4,9 @@
 #include <soci/soci.h>
 
 #include <algorithm>
-#include <future>
-#include <thread>
 
 #include "apiext/src/Text.h"
+#include "core/src/database/AbandonableThread.h"
 
 namespace text = cordelapi::text;
 using namespace std::chrono_literals;
@@ -230,16 +229,19 @@ void Connection::EndWithin(std::chrono::milliseconds time) {
     m_end = Clock::now() + time;
 }
 
-// Drivers may wait for an answer for ever, and nothing interrupts all of them. So each piece of work has a
-// thread, which is left to itself when the time is over. `work` must own all that it uses.
+// Drivers may wait for an answer for ever, and nothing interrupts all of them. So another thread works with
+// them, which is left to itself when the time is over.
 template <class Work>
 auto Connection::InTime(std::chrono::seconds limit, Work work) {
-    std::packaged_task<std::invoke_result_t<Work>()> task(std::move(work));
-    auto answer = task.get_future();
     const auto end = Clock::now() + limit;
-    std::thread(std::move(task)).detach();
+    if (!m_thread) m_thread = std::make_unique<AbandonableThread>();
+    auto answer = m_thread->Do(std::move(work));
     while (answer.wait_for(100ms) != std::future_status::ready)
-        if (Clock::now() >= std::min(end, m_end.load())) throw NoAnswer();
+        if (Clock::now() >= std::min(end, m_end.load())) {
+            m_thread.reset();
+            m_session.reset();
+            throw NoAnswer();
+        }
     return answer.get();
 }
 

@@ -15,6 +15,8 @@
 #include <variant>
 #include <vector>
 
+class AbandonableThread;
+
 namespace database {
 
 // What the driver manager is given: the password may hold any character.
@@ -65,7 +67,8 @@ private:
 
     const wxString m_dsn, m_user, m_password;
     std::recursive_mutex m_mutex;
-    std::shared_ptr<Session> m_session;
+    std::unique_ptr<AbandonableThread> m_thread;
+    std::shared_ptr<Session> m_session;  // also the thread's, while it works
     std::atomic<Clock::time_point> m_end = Clock::time_point::max();
     bool m_isLatin1 = false;  // it may lack other characters
 };

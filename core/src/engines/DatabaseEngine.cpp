@@ -19,7 +19,7 @@ const platform::Logger logger("Quillmark.DatabaseEngine");
 
 // How long a signed document may wait for others that are made safe and reported together with it.
 constexpr std::chrono::seconds longestUnfinished{1};
-constexpr size_t mostUnfinished = 64;  // each has files open
+constexpr size_t mostUnfinished = 256;  // each has a file open, and few at a time cost many syncs
 
 }
 
