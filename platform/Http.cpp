@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <mutex>
+#include <utility>
 
 #include "platform/Log.h"
 #include "platform/Ssl.h"
@@ -18,7 +19,7 @@ const Logger logger("platform.Http");
 std::mutex proxyMutex;
 std::optional<std::string> commonProxy;
 
-thread_local const std::function<bool()>* isOver = nullptr;
+thread_local const EndRequestsWhen* innermost = nullptr;
 
 using Clock = std::chrono::steady_clock;
 using List = ssl::Owned<curl_slist, curl_slist_free_all>;
@@ -80,7 +81,7 @@ int watch(void* context, curl_off_t, curl_off_t received, curl_off_t, curl_off_t
     const auto now = Clock::now();
     const auto patience = exchange.request.stallTimeout;
     const auto allowed = 3 * patience + std::chrono::milliseconds(exchange.moved / slowestRate);
-    return now - exchange.lastMove > patience || now - exchange.begin > allowed || (isOver && (*isOver)());
+    return now - exchange.lastMove > patience || now - exchange.begin > allowed || areRequestsOver();
 }
 
 // Servers are trusted by the same roots as certificates, so an own root needs to be installed only once.
@@ -194,16 +195,16 @@ HttpReply http(const HttpRequest& request) {
 }
 
 EndRequestsWhen::EndRequestsWhen(std::function<bool()> isOver)
-    : isOver_(std::move(isOver)), outer_(platform::isOver) {
-    platform::isOver = &isOver_;
-}
+    : isOver_(std::move(isOver)), outer_(std::exchange(innermost, this)) {}
 
 EndRequestsWhen::~EndRequestsWhen() {
-    isOver = outer_;
+    innermost = outer_;
 }
 
 bool areRequestsOver() {
-    return isOver && (*isOver)();
+    for (const EndRequestsWhen* at = innermost; at && at->isOver_; at = at->outer_)
+        if (at->isOver_()) return true;
+    return false;
 }
 
 bool setProxy(const std::optional<std::string>& proxy) {

@@ -47,7 +47,8 @@ struct HttpReply {
 // The status code of the server is not judged: a body of any status is delivered.
 HttpReply http(const HttpRequest&);
 
-// While it lives, requests of this thread end as soon as `isOver` says so, at the latest after a second.
+// While it lives, requests of this thread end as soon as `isOver` says so, or that of one around it, at the
+// latest after a second. Without a function none of them does.
 class EndRequestsWhen {
 public:
     explicit EndRequestsWhen(std::function<bool()> isOver);
@@ -56,7 +57,8 @@ public:
 
 private:
     const std::function<bool()> isOver_;
-    const std::function<bool()>* const outer_;
+    const EndRequestsWhen* const outer_;
+    friend bool areRequestsOver();
 };
 
 // Whether this thread's requests are to end, also those that aren't HTTP.

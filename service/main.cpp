@@ -25,6 +25,7 @@
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/core/Setup.h"
 #include "platform/Files.h"
+#include "platform/Http.h"
 #include "platform/Log.h"
 #include "platform/Prompt.h"
 #include "service/ConsoleLogger.h"
@@ -168,6 +169,8 @@ int Run(const Options& options, Watch& watch) {
         if (pin.empty()) return {};
         return cordelapi::text::utf8(pin);
     });
+    // The signing service, for example, may be silent.
+    const platform::EndRequestsWhen ending([&watch] { return watch.WaitForSignal(std::chrono::seconds(0)); });
     core.StartApp(true);
 
     if (!core.GetConfig()->IsAutostart())

@@ -9,6 +9,7 @@
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/RemoteSignBatch.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
+#include "core/src/remotesign/RemoteSignAccount.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
 #include "tests/lab/Server.h"
@@ -298,6 +299,16 @@ TEST_F(RemoteSign, StopsWhileTheServiceIsSilent) {
     EXPECT_EQ(m_result.result, LeftInPlace);
     EXPECT_EQ(FilesInSpool(), 1u);
     for (const wxString& event : m_events.Take()) EXPECT_FALSE(event.Contains("expired")) << event;
+
+    const lab::Background silent("gateway.py",
+                                 {lab::get().file("").string(), m_home / "asked", "silent"});
+    Settings(*m_core).GetRemoteSignDescriptor()->SetPortA(silent.port());
+    auto offer = std::async(std::launch::async, [&] {
+        return remotesign::AskService(*m_core, {"user", {}, "secret", {}, {}}, true);
+    });
+    EXPECT_EQ(offer.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+    m_core->Stop();
+    EXPECT_EQ(offer.wait_for(std::chrono::seconds(2)), std::future_status::ready);
 }
 
 // The document stays as it is, and can be signed the next time.

@@ -72,6 +72,7 @@ public:
     int Abort() { return Stop(); }
     int Pause();
     int Resume();
+    unsigned GetTurn() const { return m_control.GetTurn(); }  // another one after each start and stop
     int GetStatus() const { return m_control.GetStatus(); }
     void SetCoreStatus(int status) { m_control.SetStatus(EngineControl::Status(status)); }
     // Signing ended, or didn't begin, because something is away that comes back by itself, such as a

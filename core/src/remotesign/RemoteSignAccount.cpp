@@ -3,6 +3,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
+#include "platform/Http.h"
 
 using Quillmark::Configuration::CConfiguration;
 
@@ -30,6 +31,9 @@ std::optional<remotesign::Offer> remotesign::AskService(QuillmarkCore& core, con
     const auto* settings = config->GetRemoteSignDescriptor();
     const auto connector = CRemoteSignFactory::GetConnector(settings->GetConnectorType());
     if (!connector) return {};
+    // Nobody waits for a silent service any more when the server was started, stopped or ended meanwhile.
+    const platform::EndRequestsWhen overtaken(
+        [&core, turn = core.GetTurn()] { return core.GetTurn() != turn; });
     connector->Initialize(&core);
     connector->SetLogin(login);
 

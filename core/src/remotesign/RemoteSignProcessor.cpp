@@ -246,7 +246,7 @@ bool CRemoteSignProcessor::RequestSignature(Step& step) {
         return false;
     }
     // From here on the signer is asked, and would be asked again if we didn't wait for the answer.
-    const platform::EndRequestsWhen never([] { return false; });
+    const platform::EndRequestsWhen never(nullptr);
     step.asksSigner = true;
     return Ask(step, hasProcess ? &Connector::UpdateSignProcess : &Connector::Sign);
 }
