@@ -41,7 +41,6 @@ public:
     const platform::Bytes& getResponse() const { return m_response; }  // whatever the result
     const platform::Bytes& getResponderCertificate() const { return m_responder; }
     int64_t getRevocationTime() const { return m_revocationTime; }  // seconds since 1970
-    platform::FileTime getRevocationFILETIME() const { return platform::toFileTime(m_revocationTime); }
 
 private:
     std::string m_url;
