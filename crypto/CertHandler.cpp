@@ -41,13 +41,13 @@ const Session* sessionOf(const Store& store, size_t position) {
 // Some issuers ask for PSS, and what their certificates say is the only sign of it.
 platform::Pad choosePadding(const platform::CertFacts& certificate) {
     using platform::Pad;
-    constexpr std::string_view pss = "1.2.840.113549.1.1.10";
     constexpr int64_t newYear2017 = 1'483'228'800;
     const auto issuerSays = [&](std::string_view word) {
         return platform::textOf(certificate.issuer).find(word) != std::string_view::npos;
     };
     if (certificate.keyType == platform::KeyType::ec) return Pad::ecdsa;
-    if (certificate.signatureOid == pss || certificate.keyOid == pss) return Pad::pss;
+    if (certificate.signatureOid == platform::rsaPssOid || certificate.keyOid == platform::rsaPssOid)
+        return Pad::pss;
     if (issuerSays("D-Trust") || issuerSays("D-TRUST"))
         return certificate.notBefore >= platform::toFileTime(newYear2017) ? Pad::pss : Pad::pkcs1;
     return issuerSays("dgnservice") ? Pad::pss : Pad::pkcs1;

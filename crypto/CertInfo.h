@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "der/HashNumber.h"
+#include "platform/Algorithms.h"
 #include "platform/Bytes.h"
 #include "platform/Certificates.h"
 

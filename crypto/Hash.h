@@ -1,6 +1,6 @@
 #pragma once
 
-#include "der/HashNumber.h"
+#include "platform/Algorithms.h"
 #include "platform/Bytes.h"
 #include "platform/Certificates.h"
 
@@ -25,7 +25,6 @@ public:
     static std::string getHashAlgoName(int algorithm);
     // Numbered as callers, configuration files and SignOptions name an algorithm to sign with.
     static std::optional<platform::HashAlg> forSigning(int number);
-    static std::optional<platform::HashAlg> toHashAlg(int algorithm);
     // Also those without a number. Some name the algorithm of a whole signature where a digest's belongs.
     static std::optional<platform::HashAlg> toHashAlg(std::string_view oid);
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "der/HashNumber.h"
+#include "platform/Algorithms.h"
 #include "platform/Bytes.h"
 #include "platform/Certificates.h"
 

@@ -17,7 +17,6 @@ using platform::Bytes;
 using platform::ByteView;
 using platform::CmsSigner;
 
-constexpr std::string_view pssOid = "1.2.840.113549.1.1.10";
 constexpr std::string_view contentType = "1.2.840.113549.1.9.3";
 constexpr std::string_view messageDigest = "1.2.840.113549.1.9.4";
 
@@ -25,7 +24,7 @@ constexpr std::string_view messageDigest = "1.2.840.113549.1.9.4";
 platform::Pad padOf(const CmsSigner& signer, const platform::PublicKey& key) {
     if (signer.signatureOid.starts_with("0.4.0.127.0.7.1.1.4.1.")) return platform::Pad::ecdsa;
     if (!key.isRsa()) return platform::Pad::ecdsaDer;
-    return signer.signatureOid == pssOid ? platform::Pad::pss : platform::Pad::pkcs1;
+    return signer.signatureOid == platform::rsaPssOid ? platform::Pad::pss : platform::Pad::pkcs1;
 }
 
 bool hasSigned(const CmsSigner& signer, const platform::PublicKey& key, platform::HashAlg hash,
@@ -111,7 +110,7 @@ Bytes readLooseBlock(ByteView block, size_t digestSize, ByteView certificate) {
 }
 
 Bytes openSignature(const CmsSigner& signer, ByteView certificate, const platform::PublicKey& key) {
-    if (signer.signatureOid == pssOid) return {};  // its blocks are salted
+    if (signer.signatureOid == platform::rsaPssOid) return {};  // its blocks are salted
     const auto block = key.openRsa(signer.signature);
     if (!block) return {};
     if (auto checked = readBlock(*block)) return std::move(checked->hash);
@@ -185,7 +184,7 @@ bool CPKCS7::VerifyContent(const platform::CmsMessage& message, const Digests& d
 
 bool CPKCS7::isRSASSA_PSS_Signature(ByteView message) {
     const auto read = platform::readCms(message);
-    return read && !read->signers.empty() && read->signers[0].signatureOid == pssOid;
+    return read && !read->signers.empty() && read->signers[0].signatureOid == platform::rsaPssOid;
 }
 
 Bytes CPKCS7::GetHash(ByteView message) {

@@ -127,7 +127,7 @@ int CVerifyMsg::CheckSignPKCS1Hash(ByteView certificate, ByteView signature, con
                                    const Options& options) {
     const platform::LogScope scope(logger, "CVerifyMsg::CheckSignPKCS1Hash");
     const auto stated = CPKCS7::GetHashFromPKCS1Signature(signature, certificate);
-    const auto algorithm = stated ? CHash::toHashAlg(stated->algorithm) : std::nullopt;
+    const auto algorithm = stated ? platform::hashAlgByNumber(stated->algorithm) : std::nullopt;
     const bool fits = algorithm && digestOf(*algorithm) == stated->hash;
     return Judge(fits, certificate, options.signingTime, options);
 }

@@ -1,6 +1,6 @@
 #include "der/Asn1.h"
 
-#include "der/HashNumber.h"
+#include "platform/Algorithms.h"
 
 #include <algorithm>
 #include <array>
@@ -338,19 +338,14 @@ CASN1::BitStringValue CASN1::getCertSignatureValue(std::span<const uint8_t> cert
 }
 
 int CASN1::getCertSignatureKind(std::span<const uint8_t> certificate) {
-    static constexpr std::pair<std::string_view, int> kinds[] = {
-        {"1.2.840.113549.1.1.5", HashNumber::sha1},
-        {"1.3.36.3.3.1.2", HashNumber::ripemd160},
-        {"1.2.840.113549.1.1.4", HashNumber::md5},
-        {"1.2.840.113549.1.1.11", HashNumber::sha256},
-        {"1.2.840.113549.1.1.12", HashNumber::sha384},
-        {"1.2.840.113549.1.1.13", HashNumber::sha512},
-        {"1.2.840.113549.1.1.10", 7}};
     Cursor algorithm = getCertField(certificate, SignatureAlgorithmField);
     algorithm.into();
     const std::string oid = oidToText(algorithm);
-    const auto row = std::ranges::find(kinds, oid, &std::pair<std::string_view, int>::first);
-    return row == std::end(kinds) ? 0 : row->second;
+    constexpr int pss = 7;
+    if (oid == platform::rsaPssOid) return pss;
+    for (const auto& digest : platform::digestAlgorithms)
+        if (digest.rsaOid && oid == digest.rsaOid) return digest.number;
+    return HashNumber::unknown;
 }
 
 std::optional<CASN1::Block> CASN1::findPkcs1DigestInfo(Block signature) {

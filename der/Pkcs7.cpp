@@ -85,7 +85,7 @@ std::optional<CAsn1_AlgoIdent> signatureAlgorithm(const CAsn1_SignatureInput& in
     const CAsn1_Oid hash(platform::hashOid(input.hash));
     const CAsn1_Int saltLength(static_cast<int32_t>(platform::digestSize(input.hash)));
     return CAsn1_AlgoIdent(
-        CAsn1_Oid("1.2.840.113549.1.1.10"),
+        CAsn1_Oid(platform::rsaPssOid),
         std::make_unique<CAsn1_AlgoIdent_Params>(hash, CAsn1_Oid("1.2.840.113549.1.1.8"), hash, saltLength));
 }
 

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "platform/Algorithms.h"
+
 bool CAsn1_PublicKeyRSA::decode() {
     CASN1::Cursor c;
     if (!begin(c, CASN1::BitString)) return false;
@@ -52,7 +54,7 @@ std::string CAsn1_PublicKey::getAlgorithmOID() const {
 
 bool CAsn1_PublicKey::isRSA() const {
     const std::string oid = getAlgorithmOID();
-    return oid == "1.2.840.113549.1.1.1" || oid == "1.2.840.113549.1.1.10";
+    return oid == "1.2.840.113549.1.1.1" || oid == platform::rsaPssOid;
 }
 
 bool CAsn1_PublicKey::isEC() const {

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "platform/Algorithms.h"
+
 CAsn1_IssuerAndSerial::CAsn1_IssuerAndSerial(const CAsn1_Cert& certificate)
     : CAsn1_IssuerAndSerial(std::span<const uint8_t>(
           CASN1::encodeElement(CASN1::Sequence, {certificate.getIssuer(), certificate.getSerialNumber()},
@@ -89,8 +91,7 @@ bool CAsn1_SignerInfo::isECDSA() const {
 }
 
 bool CAsn1_SignerInfo::isRSASSA_PSS() const {
-    return m_signatureAlgorithm &&
-           m_signatureAlgorithm->getAlgorithmOID().starts_with("1.2.840.113549.1.1.10");
+    return m_signatureAlgorithm && m_signatureAlgorithm->getAlgorithmOID().starts_with(platform::rsaPssOid);
 }
 
 std::span<const uint8_t> CAsn1_SignerInfo::getSignature() const {

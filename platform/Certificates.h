@@ -16,42 +16,13 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/Algorithms.h"
 #include "platform/Bytes.h"
 #include "platform/Time.h"
 
 struct x509_st;  // a certificate of OpenSSL
 
 namespace platform {
-
-// Those behind md5 are only met in what others have signed.
-enum class HashAlg {
-    sha1,
-    sha256,
-    sha384,
-    sha512,
-    ripemd160,
-    md5,
-    sha224,
-    sha512_256,
-    sha3_256,
-    sha3_384,
-    sha3_512,
-    sha3_224,
-    sha512_224
-};
-
-size_t digestSize(HashAlg);
-const char* hashOid(HashAlg);
-std::optional<HashAlg> hashAlgByOid(std::string_view oid);
-Bytes digest(HashAlg, ByteView data);
-// Of all that `feed` hands over, as if it were one.
-Bytes digestPieces(HashAlg, const std::function<void(const std::function<void(ByteView)>& add)>& feed);
-// Hashed as it is read, so its size doesn't matter. None when it can't be read.
-struct FileDigest {
-    Bytes value;
-    uint64_t size = 0;  // of the file
-};
-std::optional<FileDigest> digestFile(HashAlg, const std::filesystem::path& file);
 
 // We make PSS salts as long as the digest and accept any. An ECDSA value is r and s side by side, each as
 // long as the curve's order (ecdsa), or their DER sequence as messages and certificates carry it (ecdsaDer).

@@ -56,7 +56,7 @@ std::string maskDigest(ByteView algorithm) {
     Walk fields(parameters->content);
     fields.next(context0);
     const auto mask = fields.next(context1);
-    if (!mask) return "1.3.14.3.2.26";  // SHA-1 unless something is said
+    if (!mask) return hashOid(HashAlg::sha1);  // unless something is said
     const auto generator = Walk(mask->content).next(sequence);
     if (!generator) return {};
     Walk of(generator->content);
@@ -126,7 +126,7 @@ bool takeSigner(const Element& element, CmsSigner& signer) {
     signer.signedAttributes = attributes(signedOnes);
     Walk algorithm = walk;
     signer.signatureOid = algorithmOid(walk);
-    if (signer.signatureOid == "1.2.840.113549.1.1.10")
+    if (signer.signatureOid == rsaPssOid)
         signer.maskDigestOid = maskDigest(algorithm.next(sequence)->content);
     auto signature = walk.next(octetString);
     if (!signature || signer.digestOid.empty() || signer.signatureOid.empty()) return false;

@@ -2,6 +2,7 @@
 #include <openssl/objects.h>
 
 #include <array>
+#include <cctype>
 
 #include "platform/Ssl.h"
 
@@ -31,16 +32,15 @@ constexpr std::array attributeLabels = std::to_array<Label>({
 });
 
 constexpr std::array algorithmLabels = std::to_array<Label>({
-    {"1.2.840.113549.1.1.1", "RSA"},        {"1.2.840.113549.1.1.4", "md5RSA"},
-    {"1.2.840.113549.1.1.5", "sha1RSA"},    {"1.2.840.113549.1.1.10", "RSASSA-PSS"},
-    {"1.2.840.113549.1.1.11", "sha256RSA"}, {"1.2.840.113549.1.1.12", "sha384RSA"},
-    {"1.2.840.113549.1.1.13", "sha512RSA"}, {"1.2.840.10045.2.1", "ECC"},
-    {"1.2.840.10045.4.1", "sha1ECDSA"},     {"1.2.840.10045.4.3.2", "sha256ECDSA"},
-    {"1.2.840.10045.4.3.3", "sha384ECDSA"}, {"1.2.840.10045.4.3.4", "sha512ECDSA"},
-    {"1.2.840.10040.4.1", "DSA"},           {"1.2.840.10040.4.3", "sha1DSA"},
-    {"1.2.840.113549.2.5", "md5"},          {"1.3.14.3.2.26", "sha1"},
-    {"2.16.840.1.101.3.4.2.1", "sha256"},   {"2.16.840.1.101.3.4.2.2", "sha384"},
-    {"2.16.840.1.101.3.4.2.3", "sha512"},
+    {"1.2.840.113549.1.1.1", "RSA"},
+    {rsaPssOid, "RSASSA-PSS"},
+    {"1.2.840.10045.2.1", "ECC"},
+    {"1.2.840.10045.4.1", "sha1ECDSA"},
+    {"1.2.840.10045.4.3.2", "sha256ECDSA"},
+    {"1.2.840.10045.4.3.3", "sha384ECDSA"},
+    {"1.2.840.10045.4.3.4", "sha512ECDSA"},
+    {"1.2.840.10040.4.1", "DSA"},
+    {"1.2.840.10040.4.3", "sha1DSA"},
 });
 
 template <size_t N>
@@ -131,6 +131,14 @@ std::string displayName(ByteView der) {
 }
 
 std::string algorithmName(std::string_view oid) {
+    for (const HashAlg algorithm :
+         {HashAlg::sha1, HashAlg::sha256, HashAlg::sha384, HashAlg::sha512, HashAlg::md5}) {
+        const DigestAlgorithm& digest = digestFacts(algorithm);
+        if (oid != digest.oid && oid != digest.rsaOid) continue;
+        std::string name = digest.plainName;
+        for (char& c : name) c = char(std::tolower(c));
+        return oid == digest.oid ? name : name + "RSA";
+    }
     return std::string(find(algorithmLabels, oid));
 }
 

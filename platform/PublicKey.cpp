@@ -21,75 +21,10 @@ namespace platform {
 
 namespace {
 
-struct Hash {
-    const char* oid;
-    const char* name;
-    size_t size;
-};
-constexpr std::array<Hash, 13> hashes = {{
-    // in the order of HashAlg
-    {"1.3.14.3.2.26", "SHA1", 20},
-    {"2.16.840.1.101.3.4.2.1", "SHA256", 32},
-    {"2.16.840.1.101.3.4.2.2", "SHA384", 48},
-    {"2.16.840.1.101.3.4.2.3", "SHA512", 64},
-    {"1.3.36.3.2.1", "RIPEMD160", 20},
-    {"1.2.840.113549.2.5", "MD5", 16},
-    {"2.16.840.1.101.3.4.2.4", "SHA224", 28},
-    {"2.16.840.1.101.3.4.2.6", "SHA512-256", 32},
-    {"2.16.840.1.101.3.4.2.8", "SHA3-256", 32},
-    {"2.16.840.1.101.3.4.2.9", "SHA3-384", 48},
-    {"2.16.840.1.101.3.4.2.10", "SHA3-512", 64},
-    {"2.16.840.1.101.3.4.2.7", "SHA3-224", 28},
-    {"2.16.840.1.101.3.4.2.5", "SHA512-224", 28},
-}};
-
 Bytes content(const ASN1_STRING* text) {
     return {text->data, text->data + text->length};
 }
 
-}
-
-size_t digestSize(HashAlg alg) {
-    return hashes[static_cast<size_t>(alg)].size;
-}
-
-const char* hashOid(HashAlg alg) {
-    return hashes[static_cast<size_t>(alg)].oid;
-}
-
-std::optional<HashAlg> hashAlgByOid(std::string_view oid) {
-    for (size_t i = 0; i < hashes.size(); i++) {
-        if (oid == hashes[i].oid) return static_cast<HashAlg>(i);
-    }
-    return {};
-}
-
-Bytes digest(HashAlg alg, ByteView data) {
-    Bytes result(digestSize(alg));
-    EVP_Digest(data.data(), data.size(), result.data(), nullptr, ssl::method(alg), nullptr);
-    return result;
-}
-
-Bytes digestPieces(HashAlg alg, const std::function<void(const std::function<void(ByteView)>& add)>& feed) {
-    Bytes result(digestSize(alg));
-    const ssl::Owned<EVP_MD_CTX, EVP_MD_CTX_free> context(EVP_MD_CTX_new());
-    EVP_DigestInit_ex(context.get(), ssl::method(alg), nullptr);
-    feed([&](ByteView piece) { EVP_DigestUpdate(context.get(), piece.data(), piece.size()); });
-    EVP_DigestFinal_ex(context.get(), result.data(), nullptr);
-    return result;
-}
-
-std::optional<FileDigest> digestFile(HashAlg alg, const std::filesystem::path& file) {
-    uint64_t size = 0;
-    bool whole = false;
-    Bytes value = digestPieces(alg, [&](const auto& add) {
-        whole = readPieces(file, [&](ByteView piece) {
-            add(piece);
-            size += piece.size();
-            return true;
-        });
-    });
-    return whole ? std::optional(FileDigest{std::move(value), size}) : std::nullopt;
 }
 
 namespace ssl {
@@ -98,16 +33,6 @@ std::string oidText(const ASN1_OBJECT* object) {
     char text[128];
     const int length = OBJ_obj2txt(text, sizeof text, object, 1);
     return length > 0 && length < int{sizeof text} ? text : "";
-}
-
-const EVP_MD* method(HashAlg alg) {
-    // Fetched once: looking one up costs more than hashing a short text.
-    static const auto methods = [] {
-        std::array<const EVP_MD*, hashes.size()> all;
-        for (size_t i = 0; i < all.size(); i++) all[i] = EVP_MD_fetch(nullptr, hashes[i].name, nullptr);
-        return all;
-    }();
-    return methods[static_cast<size_t>(alg)];
 }
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "der/HashNumber.h"
+#include "platform/Algorithms.h"
 
 namespace {
 
@@ -20,26 +20,22 @@ constexpr Day yearEnd(int year) {
 }
 constexpr Day longAgo = {1, wxDateTime::Jul, 2008};
 
-const struct Digest {
-    int number;
-    const char* name;
-    const char* longName;
-    const char* oid;
-    Day end;
-} digests[] = {
-    {HashNumber::sha1, "SHA1", "SHA-1", "1.3.14.3.2.26", longAgo},
-    {HashNumber::ripemd160, "RIPEMD160", "RIPEMD-160", "1.3.36.3.2.1", yearEnd(2010)},
-    {HashNumber::md5, "MD5", "MD5", "1.2.840.113549.2.5", longAgo},
-    {HashNumber::sha256, "SHA256", "SHA-256", "2.16.840.1.101.3.4.2.1", yearEnd(2029)},
-    {HashNumber::sha384, "SHA384", "SHA-384", "2.16.840.1.101.3.4.2.2", yearEnd(2029)},
-    {HashNumber::sha512, "SHA512", "SHA-512", "2.16.840.1.101.3.4.2.3", yearEnd(2029)},
-};
-const Digest unknownDigest = {HashNumber::unknown, "unknown", "unknown", "unknown", longAgo};
+wxDateTime digestEnd(int number) {
+    switch (number) {
+        case HashNumber::ripemd160:
+            return yearEnd(2010);
+        case HashNumber::sha256:
+        case HashNumber::sha384:
+        case HashNumber::sha512:
+            return yearEnd(2029);
+        default:
+            return longAgo;
+    }
+}
 
-const Digest& digestOf(int number) {
-    const auto found =
-        std::ranges::find_if(digests, [&](const Digest& digest) { return digest.number == number; });
-    return found == std::end(digests) ? unknownDigest : *found;
+wxString digestText(int number, const char* platform::DigestAlgorithm::*text) {
+    const auto known = platform::hashAlgByNumber(number);
+    return known ? platform::digestFacts(*known).*text : "unknown";
 }
 
 const struct {
@@ -57,7 +53,6 @@ const struct {
 };
 
 const char rsa[] = "1.2.840.113549.1.1.1";
-const char rsaPss[] = "1.2.840.113549.1.1.10";
 const char ecdsa[] = "1.2.840.10045.4";
 const char ecdsaWithSha2[] = "1.2.840.10045.4.3.";
 const char ellipticKey[] = "1.2.840.10045.2.1";
@@ -77,7 +72,7 @@ struct KeyEnds {
 };
 
 wxDateTime keyEnd(int keyLength, std::string_view oid, bool pss, const KeyEnds& ends) {
-    if (pss || oid == rsaPss) return ends.pss;
+    if (pss || oid == platform::rsaPssOid) return ends.pss;
     if (oid == rsa) {
         const auto found =
             std::ranges::find_if(rsaKeys, [&](const auto& key) { return key.keyLength == keyLength; });
@@ -129,20 +124,20 @@ const CAlgorithmDescriptor* AlgoSuitabilityChecker::find(const wxString& oid, in
 }
 
 wxString AlgoSuitabilityChecker::getDigestAlgoName(int digest) {
-    return digestOf(digest).name;
+    return digestText(digest, &platform::DigestAlgorithm::plainName);
 }
 
 wxString AlgoSuitabilityChecker::getDigestAlgoNameEx(int digest) {
-    return digestOf(digest).longName;
+    return digestText(digest, &platform::DigestAlgorithm::name);
 }
 
 wxString AlgoSuitabilityChecker::getDigestAlgoOID(int digest) {
-    return digestOf(digest).oid;
+    return digestText(digest, &platform::DigestAlgorithm::oid);
 }
 
 int AlgoSuitabilityChecker::getDigestAlgoID(const wxString& name) {
-    for (const Digest& digest : digests)
-        if (name.IsSameAs(digest.name, false)) return digest.number;
+    for (const auto& digest : platform::digestAlgorithms)
+        if (name.IsSameAs(digest.plainName, false)) return digest.number;
     return HashNumber::unknown;
 }
 
@@ -158,7 +153,7 @@ AlgoSuitabilityInfo AlgoSuitabilityChecker::getDigestAlgoSuitabilityInfo(int dig
     const auto asked = query(CAlgorithmDescriptor::DIGEST, 0);
     AlgoSuitabilityInfo info{.name = getDigestAlgoNameEx(digest),
                              .oid = getDigestAlgoOID(digest),
-                             .end = digestOf(digest).end,
+                             .end = digestEnd(digest),
                              .noEnd = false,
                              .type = asked.use,
                              .model = asked.model};
@@ -171,7 +166,7 @@ AlgoSuitabilityInfo AlgoSuitabilityChecker::getDigestAlgoSuitabilityInfo(const w
 }
 
 wxString AlgoSuitabilityChecker::getCipherAlgoName(int keyLength, const std::string& oid, bool pss) {
-    if (pss || oid == rsaPss) return wxString::Format("RSASSA-PSS%d", keyLength);
+    if (pss || oid == platform::rsaPssOid) return wxString::Format("RSASSA-PSS%d", keyLength);
     if (oid == rsa) {
         const bool known =
             std::ranges::any_of(rsaKeys, [&](const auto& key) { return key.keyLength == keyLength; });
@@ -184,7 +179,7 @@ wxString AlgoSuitabilityChecker::getCipherAlgoName(int keyLength, const std::str
 
 wxDateTime AlgoSuitabilityChecker::getCipherAlgoSuitability(int keyLength, const std::string& oid,
                                                             bool pss) const {
-    const auto* entry = find(pss ? rsaPss : oid, CAlgorithmDescriptor::CIPHER, keyLength);
+    const auto* entry = find(pss ? platform::rsaPssOid : oid, CAlgorithmDescriptor::CIPHER, keyLength);
     return entry ? entry->getEndofvalidity()
                  : keyEnd(keyLength, oid, pss, {yearEnd(2029), yearEnd(9999), wxDateTime()});
 }
@@ -202,7 +197,7 @@ AlgoSuitabilityInfo AlgoSuitabilityChecker::getCipherAlgoSuitabilityInfo(int key
         .noEnd = false,
         .type = asked.use,
         .model = asked.model};
-    take(info, find(pss ? rsaPss : oid, asked.type, keyLength));
+    take(info, find(pss ? platform::rsaPssOid : oid, asked.type, keyLength));
     return info;
 }
 
@@ -215,7 +210,7 @@ wxString AlgoSuitabilityChecker::getSignAlgoName(int keyLength, const std::strin
     for (const auto& variant : variants)
         if (oid == std::string(ecdsaWithSha2) + variant.end) return wxString("ECDSA with ") + variant.digest;
     if (oid == "1.2.840.10045.4.1") return "ECDSA with SHA1";
-    if (oid == rsaPss || isEcdsa(oid) || oid == ellipticPlain)
+    if (oid == platform::rsaPssOid || isEcdsa(oid) || oid == ellipticPlain)
         return getCipherAlgoName(keyLength, oid, false);
     return oid;
 }
@@ -223,7 +218,7 @@ wxString AlgoSuitabilityChecker::getSignAlgoName(int keyLength, const std::strin
 wxDateTime AlgoSuitabilityChecker::getSignAlgoSuitability(int keyLength, const std::string& oid) const {
     if (const auto* entry = find(oid, CAlgorithmDescriptor::SIGNATURE, keyLength))
         return entry->getEndofvalidity();
-    if (oid == rsaPss) return yearEnd(2029);
+    if (oid == platform::rsaPssOid) return yearEnd(2029);
     if (isEcdsa(oid) || oid == ellipticPlain) return ellipticEnd(keyLength, yearEnd(2029));
     return {};
 }

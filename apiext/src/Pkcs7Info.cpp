@@ -23,7 +23,6 @@ const char signedData[] = "1.2.840.113549.1.7.2";
 const char tstInfo[] = "1.2.840.113549.1.9.16.1.4";
 const char attributeCertificate[] = "2.5.4.58";
 const char timeStampToken[] = "1.2.840.113549.1.9.16.2.14";
-const char pss[] = "1.2.840.113549.1.1.10";
 
 // Anybody can put a time stamp of his own making beside a signature.
 bool isTrustedStamp(ByteView token, const wxString& caPath) {
@@ -85,7 +84,7 @@ std::vector<CPKCS7::SignedBy> CPkcs7info::getSigners(const wxDateTime& time) con
 }
 
 bool CPkcs7info::isRSASSA_PSS() const {
-    return m_error == 0 && m_message.signers[0].signatureOid == pss;
+    return m_error == 0 && m_message.signers[0].signatureOid == platform::rsaPssOid;
 }
 
 int CPkcs7info::getDigestAlgo() const {

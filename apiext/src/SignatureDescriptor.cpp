@@ -30,9 +30,9 @@ void CSignatureDescriptor::clearFormfields() {
 }
 
 int CSignatureDescriptor::checkSignatureHashAlgo(const wxString& name) {
-    const auto* found = std::ranges::find_if(
-        hashAlgorithms, [&](const HashAlgorithm& algorithm) { return name.IsSameAs(algorithm.name, false); });
-    return found == std::end(hashAlgorithms) ? -1 : int(found - hashAlgorithms);
+    const auto found = std::ranges::find_if(
+        hashAlgorithms, [&](const auto& algorithm) { return name.IsSameAs(algorithm.name, false); });
+    return found == hashAlgorithms.end() ? -1 : int(found - hashAlgorithms.begin());
 }
 
 int CSignatureDescriptor::decodeSignatureHashAlgo(const wxString& name) {

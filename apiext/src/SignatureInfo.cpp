@@ -6,7 +6,6 @@
 #include "apiext/src/Text.h"
 #include "apiext/src/Time.h"
 #include "apiext/src/VerificationError.h"
-#include "crypto/Hash.h"
 #include "demail/CordelDemail.h"
 #include "der/Asn1.h"
 #include "der/TokHelp.h"
@@ -20,7 +19,6 @@ namespace cordelapi::core {
 
 namespace {
 
-using CordelCrypto::CHash;
 using CordelCrypto::CPKCS7;
 using platform::Bytes;
 using platform::bytesOf;
@@ -108,13 +106,11 @@ void CSignatureInfoItem::takeSignature(ByteView signature, ByteView certificate,
     m_pkcs1 = std::make_unique<CPkcs1info>(signature, m_signer, stated.value_or(CPKCS7::SignedHash()));
     if (!stated) return;
     m_digestAlgo = stated->algorithm;
-    for (const HashAlg algorithm : {HashAlg::sha1, HashAlg::sha256, HashAlg::sha384, HashAlg::sha512,
-                                    HashAlg::ripemd160, HashAlg::md5}) {
-        if (CHash::getHashAlgo(platform::hashOid(algorithm)) != stated->algorithm) continue;
-        m_signedHash = stated->hash;
-        m_calculatedHash = digestOfDocument(algorithm);
-        m_intact = m_signedHash == m_calculatedHash;
-    }
+    const auto algorithm = platform::hashAlgByNumber(stated->algorithm);
+    if (!algorithm) return;
+    m_signedHash = stated->hash;
+    m_calculatedHash = digestOfDocument(*algorithm);
+    m_intact = m_signedHash == m_calculatedHash;
 }
 
 wxDateTime CSignatureInfoItem::getDate() const {

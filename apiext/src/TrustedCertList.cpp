@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "apiext/src/AlgoSuitabilityChecker.h"
 #include "apiext/src/Base64Coder.h"
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/Text.h"
@@ -82,17 +83,9 @@ const CTrustedCertListItem* CTrustedCertList::findTrustedCertRaw(const CCertRaw*
 }
 
 std::unique_ptr<::IMessageDigest> CTrustedCertList::getMessageDigest(const wxString& name) {
-    const struct {
-        const char* name;
-        int number;
-    } digests[] = {{"SHA1", HashNumber::sha1},     {"SHA256", HashNumber::sha256},
-                   {"SHA384", HashNumber::sha384}, {"SHA512", HashNumber::sha512},
-                   {"MD5", HashNumber::md5},       {"RIPEMD160", HashNumber::ripemd160}};
     wxString plain = name;
     plain.Replace("-", "");
-    for (const auto& digest : digests)
-        if (plain.IsSameAs(digest.name, false)) return makeDigest(digest.number);
-    return nullptr;
+    return makeDigest(AlgoSuitabilityChecker::getDigestAlgoID(plain));
 }
 
 std::vector<CTrustedCertList::Field> CTrustedCertList::getSignedContentList() const {

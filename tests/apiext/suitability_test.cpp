@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "apiext/src/AlgoSuitabilityChecker.h"
-#include "der/HashNumber.h"
+#include "platform/Algorithms.h"
 #include "tests/lab/Lab.h"
 
 using namespace cordelapi::core;

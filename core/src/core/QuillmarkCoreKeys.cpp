@@ -397,7 +397,7 @@ void QuillmarkCore::LogDigestAlgoInfos(bool qualified, bool signatureCert, bool 
 
     const auto& algorithm = cordelapi::core::hashAlgorithm(hash);
     const AlgoSuitabilityChecker checker(m_suitability.get());
-    const AlgoSuitabilityInfo info = checker.getDigestAlgoSuitabilityInfo(algorithm.policyId);
+    const AlgoSuitabilityInfo info = checker.getDigestAlgoSuitabilityInfo(algorithm.number);
     wxString end = info.noEnd ? wxString("Ende der Zeit") : DateText(info.end);
     if (info.fromCatalogue) end += " (" + checker.getSuitabilityModelName() + ")";
     LogEvent(event::Success, event::SignatureSession,

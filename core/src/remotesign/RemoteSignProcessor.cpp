@@ -30,7 +30,7 @@ using State = CRemoteSignProcessState;
 namespace {
 
 // Services sign with these only.
-const cordelapi::core::HashAlgorithm& HashFor(const cordelapi::core::CSignatureDescriptor& settings) {
+const platform::DigestAlgorithm& HashFor(const cordelapi::core::CSignatureDescriptor& settings) {
     const int number = settings.getSignatureHashAlgo();
     return hashAlgorithm(number >= 1 && number <= 3 ? number : 1);
 }
