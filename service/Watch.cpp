@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <ctime>
 #include <mutex>
 #include <string_view>
 #include <thread>
+#include <utility>
 
 #include "platform/Activity.h"
 
@@ -61,6 +63,9 @@ void Watch::End(int status) {
 void Watch::Run(State& state) {
     constexpr std::chrono::seconds patience{15}, standstill{60};
     constexpr timespec second{1, 0};
+    // Whoever hangs waits. A large document has no events for minutes, but keeps the processor at work.
+    constexpr std::clock_t idle = CLOCKS_PER_SEC / 50;
+    std::clock_t worked = std::clock();
     for (Clock::time_point told{};;) {
         const bool signalled = ::sigtimedwait(&state.ending, nullptr, &second) > 0;
         const auto work = platform::Activity::longestWork();
@@ -71,6 +76,8 @@ void Watch::Run(State& state) {
             state.changed.notify_all();
         }
         const auto now = Clock::now();
+        const auto before = std::exchange(worked, std::clock());
+        if (worked - before > idle) state.lastSign = now;
         if (state.isEnding && now - state.lastSign > patience) {
             Say("QMService: something hangs, so the server ends without it; what was in work is done at the "
                 "next start\n");

@@ -10,7 +10,8 @@ class Watch {
 public:
     Watch();  // before any other thread starts: these get no signals then
 
-    // Events show that work gets on. Idle servers have none, and nobody expects any.
+    // Events show that work gets on, as does a busy processor. Idle servers have neither, and nobody expects
+    // them to.
     void SignOfLife();
     bool WaitForSignal(std::chrono::seconds atMost);  // true: the server is to end
     // The process ends now, with this status if it has to be made to.

@@ -204,6 +204,8 @@ TEST_F(ConfigFile, ReadsEditedFilesGenerously) {
          [](auto& c) { return int(c.GetKofaxEngineDescriptor()->IsBackupEnabled()); }, 1},
         {"<core><remoteconnector/></core>", [](auto& c) { return c.GetRemoteConnDescriptor()->GetPort(); },
          7880},
+        {"<core><remoteconnector><port>7x8</port></remoteconnector></core>",
+         [](auto& c) { return c.GetRemoteConnDescriptor()->GetPort(); }, 0},
         // duplicates
         {"<core><remoteconnector><user-account><name>Admin</name><password>x</password></user-account>"
          "<user-account><name>admin</name><password>X</password></user-account>"

@@ -94,6 +94,12 @@ TEST_F(Control, OperatorsWhoCrossEachOtherLeaveTheEngineAsTheLastOneWanted) {
     m_engine->meanwhile = [this] { EXPECT_TRUE(Command(EngineControl::Paused, EngineControl::Running)); };
     EXPECT_TRUE(Command(EngineControl::Running, EngineControl::Paused));
     EXPECT_THAT(m_engine->told, ElementsAre("start", "pause", "resume"));
+
+    // The server, which was about to try again, leaves the session as it is.
+    EXPECT_FALSE(Start(EngineControl::Itself));
+    EXPECT_TRUE(Command(EngineControl::Running, EngineControl::Paused));
+    EXPECT_FALSE(Start(EngineControl::Itself));
+    EXPECT_EQ(m_control.GetStatus(), EngineControl::Paused);
 }
 
 TEST_F(Control, OnlyAnOperatorLiftsAnOperatorsStopAndNobodyTheLastOne) {

@@ -29,6 +29,15 @@ Element writeOnly(Element element) {
     return element;
 }
 
+// A mistyped port leads to none, not to the one that its first digits make.
+Element onlyWhole(Element number) {
+    number.set = [set = number.set](const SettingsPath& path, const wxString& text) {
+        long value = 0;
+        set(path, wxString(text).Trim().ToLong(&value) ? text : wxString());
+    };
+    return number;
+}
+
 Element remoteConsole() {
     using Console = CRemoteConnDescriptor;
     using User = RemoteConnUser;
@@ -37,8 +46,8 @@ Element remoteConsole() {
         "Remote connector configuration. Used from the web console",
         {value("activated", &Console::IsActivated, &Console::SetActivated,
                "Active the remote connector: false, true"),
-         value("port", &Console::GetPort, &Console::SetPortA,
-               "Remote connector user this port: default value is 7890"),
+         onlyWhole(value("port", &Console::GetPort, &Console::SetPortA,
+                         "Remote connector user this port: default value is 7890")),
          value("interfacetype", &Console::GetInterfaceType, &Console::SetInterfaceType,
                "Remote connector interface type: 0 (default), 1 (extended)"),
          optional(group(

@@ -90,6 +90,7 @@ EngineControl::Start::Start(EngineControl& control, Starter by) : m_control(cont
     std::unique_lock lock(control.m_mutex);
     control.m_idle.wait(lock, [&] { return !control.m_isTelling || control.m_isStarting; });
     if (control.m_isStarting || by < control.m_next) return;
+    if (by == Itself && Signs(control.m_status)) return;  // an operator was faster
     m_isAllowed = control.m_isStarting = true;
     m_before = std::exchange(control.m_status, Running);
     control.m_next = Itself;

@@ -196,7 +196,7 @@ int QuillmarkCore::Start(bool silent, const wxString& pin) {
 }
 
 int QuillmarkCore::StartByItself(bool silent) {
-    return GetStatus() == Paused ? Resume() : StartEngine(EngineControl::Itself, silent, ConfiguredPin());
+    return StartEngine(EngineControl::Itself, silent, ConfiguredPin());
 }
 
 wxString QuillmarkCore::ConfiguredPin() const {
