@@ -1,9 +1,11 @@
 #include "platform/Files.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <spawn.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -26,10 +28,18 @@ mode_t modeOf(const Path& file, mode_t otherwise) {
     return ::stat(file.c_str(), &facts) == 0 ? facts.st_mode & 07777 : otherwise;
 }
 
+bool isOnShare(int openFile) {
+    constexpr uint32_t smb = 0x517B, cifs = 0xFF534D42, smb2 = 0xFE534D42;
+    struct statfs facts;
+    if (::fstatfs(openFile, &facts) != 0) return false;
+    const uint32_t type = uint32_t(facts.f_type);
+    return type == NFS_SUPER_MAGIC || type == smb || type == cifs || type == smb2;
+}
+
 }
 
 bool copyFile(const Path& from, const Path& to, std::optional<mode_t> mode) {
-    if (isSameFile(from, to)) return isReadable(from);
+    if (isSameFile(from, to) && !fs::is_symlink(to)) return isReadable(from);
     PendingFile out(to, mode ? *mode : modeOf(from, folderMode));
     return readPieces(from, into(out)) && out.commit();
 }
@@ -83,8 +93,9 @@ Writer writerOf(int openFile) {
     }();
     (void)ignoresSigio;
     // A read lease is refused with EAGAIN while the file is open for writing anywhere. Other errors say
-    // nothing about that.
-    if (::fcntl(openFile, F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN ? Writer::some : Writer::unknown;
+    // nothing about that, nor does this one on a share whose server hasn't handed the file over to us.
+    if (::fcntl(openFile, F_SETLEASE, F_RDLCK) != 0)
+        return errno == EAGAIN && !isOnShare(openFile) ? Writer::some : Writer::unknown;
     ::fcntl(openFile, F_SETLEASE, F_UNLCK);
     return Writer::none;
 }

@@ -101,6 +101,7 @@ private:
     std::map<dev_t, int> fileSystems_;  // an open folder on each
     int error_ = 0;                     // of the first failure
     SyncTogether* outer_;
+    friend bool syncFolder(const Path&);
 };
 
 // Replaces `to`, which is whole at any time. Without a mode it gets that of `from`.
@@ -109,13 +110,16 @@ bool moveFile(const Path& from, const Path& to);       // the same; works across
 bool moveNoReplace(const Path& from, const Path& to);  // fails with EEXIST when `to` exists
 bool createExclusive(const Path& file);                // an empty file that nobody else has made; for markers
 bool makeFolders(const Path& folder);                  // with all its parents
-bool syncFolder(const Path& folder);                   // makes renames and deletions in it durable
+// Makes what has got a new name in the folder durable. That can't be taken back, so whoever moved it is not
+// told of a failure: it would be done a second time. Where files are synced together, all count as unsafe
+// then.
+bool syncFolder(const Path& folder);
 
 // Gives a file that is to replace another one that one's owner, group and mode, as far as we may.
 bool takeRights(const Path& file, const Path& from);
 
 // Whether another program has a file open for writing. The system doesn't tell for files of other owners and
-// on network shares; BusyFiles in SourceFile.h then finds out.
+// seldom on network shares; BusyFiles in SourceFile.h then finds out.
 enum class Writer { none, some, unknown };
 Writer writerOf(int openFile);
 bool isBusy(const Path& file);  // some writer; also when it is missing or may not be read

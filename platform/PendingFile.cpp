@@ -5,9 +5,12 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstring>
+#include <thread>
 #include <utility>
 
 #include "platform/Files.h"
+#include "platform/Log.h"
 
 namespace platform {
 
@@ -16,6 +19,8 @@ namespace {
 constexpr size_t mostWaiting = 1 << 16;
 
 thread_local SyncTogether* syncTogether = nullptr;
+
+const Logger logger("Quillmark.Files");
 
 }
 
@@ -58,10 +63,19 @@ bool SyncTogether::sync() {
 }
 
 bool syncFolder(const Path& folder) {
-    if (SyncTogether::takesOver(folder)) return true;
-    const Descriptor in(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY);
-    if (in < 0) return errno == EACCES;  // writable but not readable: nothing to sync with
-    return ::fsync(in) == 0 || errno == EINVAL || errno == ENOTSUP;
+    constexpr int attempts = 3;
+    for (int attempt = 1;; ++attempt) {
+        if (SyncTogether::takesOver(folder)) return true;
+        const Descriptor in(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY);
+        if (in < 0 && errno == EACCES) return true;  // writable but not readable: nothing to sync with
+        if (in >= 0 && (::fsync(in) == 0 || errno == EINVAL || errno == ENOTSUP)) return true;
+        if (attempt == attempts) break;
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+    const int error = errno;
+    logger.error("a file has its new name, but a power failure may undo that: ", std::strerror(error));
+    if (syncTogether && !syncTogether->error_) syncTogether->error_ = error;
+    return true;
 }
 
 PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
@@ -123,8 +137,9 @@ bool PendingFile::writeNow(ByteView data) {
 
 std::string PendingFile::hiddenName() const {
     static std::atomic<unsigned> count{0};
-    return target_.parent_path() / ("." + target_.filename().string().substr(0, 200) + "." +
-                                    std::to_string(::getpid()) + "-" + std::to_string(++count));
+    return target_.parent_path() /
+           ("." + target_.filename().string().substr(0, 200) + "." + std::to_string(::getpid()) + "-" +
+            std::to_string(++count) + ".processing");
 }
 
 bool PendingFile::linkAs(const Path& name) {

@@ -8,6 +8,36 @@
 
 namespace platform {
 
+namespace {
+
+// Of a document that is being deleted.
+std::string endingOf(uint64_t inode) {
+    return "." + std::to_string(inode) + ".removed";
+}
+
+// Where its name is taken again, the other one of two new documents gets a name of its own.
+void putBack(const Path& folder, const std::string& hidden, const Path& name, uint64_t inode) {
+    const std::string other =
+        name.stem().native().substr(0, 200) + "-" + std::to_string(inode) + name.extension().native();
+    if (!moveNoReplace(folder / hidden, folder / name)) moveNoReplace(folder / hidden, folder / other);
+}
+
+}
+
+void putBackHidden(const Path& folder) {
+    std::error_code error;
+    std::vector<std::pair<std::string, uint64_t>> found;
+    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
+         at.increment(error)) {
+        const std::string name = at->path().filename();
+        if (!name.starts_with('.') || !name.ends_with(".removed")) continue;
+        const auto facts = fileFacts(at->path());
+        if (facts && name.ends_with(endingOf(facts->inode))) found.emplace_back(name, facts->inode);
+    }
+    for (const auto& [hidden, inode] : found)
+        putBack(folder, hidden, hidden.substr(1, hidden.size() - 1 - endingOf(inode).size()), inode);
+}
+
 SourceFile::SourceFile(const Path& root, const Path& file)
     : folder_(openFolderOf(root, file)), name_(file.filename()) {
     if (folder_ < 0) return;
@@ -37,7 +67,7 @@ bool SourceFile::remove() const {
     if (!isInPlace()) return false;
     // It goes out of the way before the last look: who replaces it, or begins to write to it, at this very
     // moment would lose that.
-    const std::string hidden = "." + name_.substr(0, 200) + "." + std::to_string(opened_.inode) + ".removed";
+    const std::string hidden = "." + name_.substr(0, 200) + endingOf(opened_.inode);
     if (::renameat(folder_, name_.c_str(), folder_, hidden.c_str()) != 0) return false;
     struct stat there;
     const auto now = facts();
@@ -46,13 +76,7 @@ bool SourceFile::remove() const {
                         writer() != Writer::some;
     if (isOurs && ::unlinkat(folder_, hidden.c_str(), 0) == 0) return true;
     const int error = isOurs ? errno : ESTALE;
-    const Path folder = "/proc/self/fd/" + std::to_string(int(folder_));
-    // Where its name is taken again, the other one of two new documents gets a name of its own.
-    const Path name = name_;
-    const std::string other =
-        name.stem().native().substr(0, 200) + "-" + std::to_string(opened_.inode) + name.extension().native();
-    if (!moveNoReplace(folder / hidden, folder / name) && !isOurs)
-        moveNoReplace(folder / hidden, folder / other);
+    putBack("/proc/self/fd/" + std::to_string(int(folder_)), hidden, name_, opened_.inode);
     errno = error;
     return false;
 }

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -133,6 +134,22 @@ TEST_F(FilesTest, FailedSyncCountsForAllThatWasWritten) {
     EXPECT_FALSE(SyncTogether::settle());
     EXPECT_EQ(errno, EIO);
     EXPECT_TRUE(SyncTogether::settle());
+}
+
+// Whoever is told otherwise does it again.
+TEST_F(FilesTest, WhatHasMovedIsNoFailureThoughItCannotBeSynced) {
+    put("a", "text");
+    put("b", "text");
+    rlimit usual{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+    SyncTogether together;
+    const rlimit none{rlim_t(Descriptor(root.c_str(), O_PATH)),
+                      usual.rlim_max};  // the folder can't be opened
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    const bool moved = moveFile(root / "a", root / "c") && moveNoReplace(root / "b", root / "d");
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_TRUE(moved);
+    EXPECT_FALSE(together.sync());  // so no source is deleted
 }
 
 // Whatever moment the process dies in, each file is whole: old or new.

@@ -123,6 +123,22 @@ TEST_F(SourceFiles, ForeignFileIsBusyUntilItWasLeftAlone) {
     EXPECT_FALSE(isBusy());
 }
 
+TEST_F(SourceFiles, HiddenByAKilledServerTheyComeBack) {
+    for (const char* name : {"in/a.pdf", "in/b.pdf"}) {
+        put(name, name);
+        const Path hidden = std::string(".") + Path(name).filename().native() + "." +
+                            std::to_string(fileFacts(root / name)->inode) + ".removed";
+        fs::rename(root / name, root / "in" / hidden);
+    }
+    put("in/b.pdf", "new one");
+    put("in/.c.1.removed", "somebody else's");
+    putBackHidden(root / "in");
+    EXPECT_EQ(get(root / "in/a.pdf"), "in/a.pdf");
+    EXPECT_EQ(get(root / "in/b.pdf"), "new one");
+    EXPECT_EQ(listFolder(root / "in", Listing::files).size(), 3u);
+    EXPECT_TRUE(fs::exists(root / "in/.c.1.removed"));
+}
+
 // What stands in a target folder may be turned into a link by others, even between two steps.
 TEST_F(SourceFiles, TargetsAreWrittenWhereTheyWereOpened) {
     const Path folder = root / "in/sub";

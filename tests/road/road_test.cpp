@@ -15,6 +15,7 @@
 #include <random>
 #include <thread>
 
+#include "platform/Files.h"
 #include "tests/lab/FullDisk.h"
 #include "tests/lab/Lab.h"
 #include "tests/lab/Server.h"
@@ -108,6 +109,10 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
         "e.pdf",
         page);  // names from an older system
     server.drop("Größe.txt", "Größe: 3,5 m");
+    server.drop(
+        "Gr\xF6\xDF"
+        "e.txt",
+        "another document whose name reads alike");
     server.drop("order.xml", "<order/>");
     server.drop("broken.pdf", page.substr(0, 200));
     const std::string tampered = lab::signedPdf("adbe.pkcs7.detached", "", [](const std::string&) {
@@ -146,6 +151,8 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     EXPECT_THAT(text(out / "known.pdf"), HasSubstr("/SubFilter"));
     EXPECT_EQ(text(out / "Größe.txt"), "Größe: 3,5 m");
     EXPECT_TRUE(lab::cmsVerifies(out / "Größe.txt.p7s", out / "Größe.txt"));
+    EXPECT_EQ(text(out / "Größe (2).txt"), "another document whose name reads alike");
+    EXPECT_TRUE(lab::cmsVerifies(out / "Größe (2).txt.p7s", out / "Größe (2).txt"));
     EXPECT_TRUE(lab::cmsVerifies(out / "order.xml.p7m"));
     EXPECT_FALSE(fs::exists(out / "order.xml"));
     EXPECT_TRUE(fs::exists(out / "with reason.pdf.task"));
@@ -277,6 +284,21 @@ TEST(Road, DocumentsWaitWhileTheDiskIsFull) {
     expectAllSigned(server, names);
 }
 
+TEST(Road, DocumentsWaitWhileTheirOwnFolderTakesNone) {
+    Server server;
+    fs::create_directory(server.path("out/sub"));
+    const lab::FullDisk noInodes(server.path("out/sub"), lab::FullDisk::Inodes);
+    if (!noInodes) GTEST_SKIP() << "needs a disk of its own";
+    for (const char* name : {"sub/a.pdf", "sub/b.txt", "c.pdf"}) server.drop(name, lab::onePagePdf("page"));
+    server.start();
+    EXPECT_TRUE(server.says("The disk of the output folder is full")) << server.output();
+    ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("out").contains("c.pdf"); }));
+    noInodes.makeRoom();
+    EXPECT_TRUE(server.finishes()) << server.output();
+    EXPECT_THAT(server.files("error"), IsEmpty());
+    expectSigned(server.path("out/sub/a.pdf"));
+}
+
 TEST(Road, TimeStampServerGoesAndComesBack) {
     Server server({stampedPdfs, timestampsFrom(lab::get().tsaUrl())});
     lab::get().tsaWorks = false;
@@ -370,16 +392,18 @@ TEST(Road, ServersShareAFolder) {
     EXPECT_EQ(signatures, 100);
 }
 
-// After a power failure the signed copy may stand there in parts.
+// One server was killed, and another shares its folder. After a power failure the signed copy may stand there
+// in parts.
 TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     Server server({metaFiles});
     const auto names = dropMany(server, 3);
     const fs::path whole = server.path("out/1000.pdf"), damaged = server.path("out/1001.pdf");
     server.start();
     ASSERT_TRUE(server.finishes()) << server.output();
-    EXPECT_EQ(server.stop(SIGTERM), 0);
 
-    lab::writeFile(server.path("in/.running.in"), {});
+    std::optional<platform::FolderLock> otherServer(server.path("in"));
+    waitUntil(server, [&] { return otherServer.emplace(server.path("in")).isOurs(); });
+    lab::writeFile(server.path("in/.unfinished"), {});
     dropMany(server, 2);
     server.drop("1000.pdf.task", "<MetaInformation/>");
     std::string content = text(damaged);
@@ -392,7 +416,7 @@ TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     std::fill_n(content.begin() + ptrdiff_t(lab::onePagePdf("1001.pdf").size()) + 100, 2000, '\0');
     lab::writeFile(damaged, platform::bytesOf(content));
     const auto time = fs::last_write_time(whole);
-    server.start();
+    otherServer.reset();
     ASSERT_TRUE(server.says("locked by another application")) << server.output();
     ASSERT_EQ(::write(writer, page.data() + 300, page.size() - 300), ssize_t(page.size() - 300));
     ::close(writer);

@@ -18,6 +18,8 @@ namespace {
 
 const platform::Logger logger("Quillmark.Filing");
 
+constexpr uint64_t signatures = 1 << 20;  // the most that they take beside a document
+
 platform::Path PathOf(const wxString& path) {
     return cordelapi::text::path(path);
 }
@@ -37,12 +39,6 @@ bool IsSignatureOfAnother(const platform::Path& target, const platform::Path& si
            platform::fileFacts(other.replace_extension());
 }
 
-// "name (2).pdf"
-platform::Path Numbered(platform::Path file, int number) {
-    return file.replace_filename(file.stem().native() + " (" + std::to_string(number) + ")" +
-                                 file.extension().native());
-}
-
 // Whether it holds the same: a file that was moved before, only that its source stayed.
 bool IsCopyOf(const platform::SourceFile& source, const platform::Path& file) {
     const auto facts = source.facts(), known = platform::fileFacts(file);
@@ -59,15 +55,15 @@ bool KeepOlder(const platform::SourceFile& newer, const platform::Path& older) {
         return true;
     if (IsCopyOf(newer, older)) return true;
     for (int number = 2;; ++number) {
-        if (platform::moveNoReplace(older, Numbered(older, number))) return true;
+        if (platform::moveNoReplace(older, filing::Numbered(older, number))) return true;
         if (errno != EEXIST) return false;
     }
 }
 
-// Whether the two lead to one file, which then must stay.
+// Whether the two are one file, which then must stay. A link in its place is nothing but a name.
 bool IsSame(const platform::SourceFile& source, const platform::Path& file) {
     const auto facts = source.facts(), other = platform::fileFacts(file);
-    return facts && other && facts->isSameFile(*other);
+    return facts && other && facts->isSameFile(*other) && !std::filesystem::is_symlink(file);
 }
 
 }
@@ -83,7 +79,6 @@ bool filing::IsWritableFolder(const platform::Path& folder) {
 }
 
 bool filing::HasRoom(const platform::Path& folder, uint64_t size) {
-    constexpr uint64_t signatures = 1 << 20;
     std::error_code away;
     const auto space = std::filesystem::space(folder, away);
     // Some network file systems don't tell, which looks like no size at all.
@@ -96,6 +91,11 @@ bool filing::CanWrite(const platform::TargetFile& place, uint64_t size) {
     for (uint64_t written = 0; written <= size; written += piece.size())
         if (!probe.write(piece)) return false;
     return true;
+}
+
+platform::Path filing::Numbered(platform::Path file, int number) {
+    return file.replace_filename(file.stem().native() + " (" + std::to_string(number) + ")" +
+                                 file.extension().native());
 }
 
 platform::TargetFile filing::PlaceOf(const wxString& folder, const platform::Path& file) {

@@ -22,8 +22,11 @@ bool IsWritableFolder(const platform::Path& folder);
 // For documents of this size and their signatures.
 bool HasRoom(const platform::Path& folder, uint64_t size);
 
-// Whether a file of this size could be written there now: free space doesn't tell of inodes, quotas and access
-// rights. For after a failure, since it writes one.
+// "name (2).pdf"
+platform::Path Numbered(platform::Path file, int number);
+
+// Whether a file of this size could be written there now: free space doesn't tell of inodes, quotas and
+// access rights. For after a failure, since it writes one.
 bool CanWrite(const platform::TargetFile& place, uint64_t size);
 
 // A place below a folder as configured, safe from links that others put there. To be opened for each step.

@@ -71,6 +71,11 @@ void TaskDocumentDescriptor::nameTargets() {
     m_errorfile = m_errordir + m_pathoffset + m_filename;
 }
 
+void TaskDocumentDescriptor::setTargetName(const wxString& name) {
+    m_filename = name;
+    nameTargets();
+}
+
 void TaskDocumentDescriptor::setConvertedFile(const platform::Path& pdf) {
     m_originfile = m_sourcefile;
     getSource();

@@ -55,6 +55,9 @@ public:
     const wxString& getErrorfile() const { return m_errorfile; }
     int getFiletype() const { return m_filetype; }
 
+    // Another name for all that comes of it.
+    void setTargetName(const wxString& name);
+
     // An image that was converted goes on as "image.tif.pdf", whose content lies somewhere else.
     void setConvertedFile(const platform::Path& pdf);
     // The image then.

@@ -95,7 +95,6 @@ int FilestoreEngine::Start(bool silent, const wxString& pin) {
     m_worker.reset();
     m_waiting.clear();
     m_refused.clear();
-    FinishInterrupted();
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
 

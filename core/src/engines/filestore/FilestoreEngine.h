@@ -22,6 +22,7 @@ struct FilestoreBatch {
     };
 
     wxString name;
+    platform::Path folder;
     int size = 0;
     int processed = 0;
     bool hasFolder = false;  // the one for its signed documents
@@ -49,9 +50,12 @@ public:
     bool CanWork();                              // the operator is told once when one has gone or is full
     bool IsWaiting(const platform::Path& file);  // it stayed, and nothing has changed since
     void Refuse(const platform::Path& entry);    // what isn't a regular file; the operator is told once
-    FilestoreBatch StartBatch(int documents);
+    FilestoreBatch StartBatch(const platform::Path& folder, int documents);
     void EndBatch(FilestoreBatch& batch);
     void SignDocument(const platform::Path& file, FilestoreBatch& batch);
+    // A server was killed in this folder; or it is at work there, as long as it holds the folder's lock.
+    static bool IsUnfinished(const platform::Path& folder);
+    void FinishInterrupted(const platform::Path& folder);
 
 private:
     // A document that was looked at and stays in the input folder. Without a pause it would be tried and
@@ -69,8 +73,9 @@ private:
     // Why no signed document of this size can be written, as a message; 0 when it can.
     unsigned OutputProblem(uint64_t size) const;
     bool WaitsForOutput(const platform::Path& file, uint64_t size);  // until that is solved
+    bool WaitsForFolder(const CTaskDescriptor& task, const platform::Path& file, uint64_t size);
     bool Review(const wxString& document, const FilestoreBatch& batch);
-    CTaskDescriptor NewTask(const platform::Path& file) const;
+    CTaskDescriptor NewTask(const platform::Path& file);
     FilestoreBatch::Document SignTask(CTaskDescriptor task);
     static bool IsReplaced(const platform::SourceFile& source, const platform::Path& file);
     void FileDocuments(FilestoreBatch& batch);
@@ -80,9 +85,9 @@ private:
     void DeliverMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
     void RejectMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
     std::vector<platform::Path> UnscannedFolders() const;
-    bool IsDelivered(const platform::Path& file, const platform::SourceFile& source, int64_t begun) const;
-    void FinishInterrupted();
-    void CreateRunning();
+    bool IsDelivered(const CTaskDescriptor& task, const platform::Path& target, int64_t begun) const;
+    void CreateRunning(const platform::Path& folder);
+    void MarkFinished(const platform::Path& folder);
     void DeleteRunning();
 
     CFilestoreProperties* m_settings = nullptr;  // part of the base's configuration
@@ -90,6 +95,8 @@ private:
     CTaskDescriptor m_task;               // still without a document
     std::atomic<bool> m_running = false;  // our markers stand in the folders
     std::map<platform::Path, Waiting> m_waiting;
+    std::map<wxString, platform::Path>
+        m_names;  // whose they are in the output folder, where others look alike
     std::set<platform::Path> m_refused;
     platform::BusyFiles m_busy;
     unsigned m_toldProblem = 0;  // the message that was given

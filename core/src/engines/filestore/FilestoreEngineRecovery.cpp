@@ -17,6 +17,7 @@ namespace {
 
 constexpr const char* runningIn = ".running.in";
 constexpr const char* runningOut = ".running.out";
+constexpr const char* unfinished = ".unfinished";
 
 // Since the machine itself went down, files that nobody had synced may be damaged.
 bool IsOfThisBoot(const platform::FileFacts& file) {
@@ -41,11 +42,13 @@ bool IsSignedCopy(const Path& copy, uint64_t copySize, const Path& source, uint6
 
 }
 
-// The markers tell other programs that documents are being processed.
-void FilestoreEngine::CreateRunning() {
+// Two markers tell other programs that documents are being processed. The third, in the very folder, tells
+// other servers, and us after a crash, whether what lies there may have been delivered.
+void FilestoreEngine::CreateRunning(const Path& folder) {
     if (m_running.exchange(true)) return;
     platform::createExclusive(m_input / runningIn);
     platform::createExclusive(m_output / runningOut);
+    platform::createExclusive(platform::TargetFile(m_input, folder / unfinished).path());
 }
 
 void FilestoreEngine::DeleteRunning() {
@@ -54,18 +57,23 @@ void FilestoreEngine::DeleteRunning() {
     ::unlink((m_output / runningOut).c_str());
 }
 
+void FilestoreEngine::MarkFinished(const Path& folder) {
+    ::unlink(platform::TargetFile(m_input, folder / unfinished).path().c_str());
+}
+
+bool FilestoreEngine::IsUnfinished(const Path& folder) {
+    return platform::fileFacts(folder / unfinished).has_value();
+}
+
 // Whether all that signing makes of a document stands in the output folder since that time, and is younger
 // than the document. Only enveloping signatures aren't recognised.
-bool FilestoreEngine::IsDelivered(const Path& file, const platform::SourceFile& source, int64_t begun) const {
+bool FilestoreEngine::IsDelivered(const CTaskDescriptor& task, const Path& target, int64_t begun) const {
+    const platform::SourceFile& source = task.document.getSource();
     const platform::FileFacts& facts = source.opened();
     const auto isOurs = [&](const std::optional<platform::FileFacts>& written) {
         return written && written->modifiedNanoseconds >= begun &&
                written->modifiedNanoseconds > facts.changedNanoseconds;
     };
-    const CTaskDescriptor task = NewTask(file);
-    const platform::TargetFile place =
-        filing::PlaceOf(task.document.getDestdir(), text::path(task.document.getDestfile()));
-    const Path& target = place.path();
     const auto written = platform::fileFacts(target);
     if (!isOurs(written)) return false;
     if (written->size != facts.size) return IsSignedCopy(target, written->size, source.content(), facts.size);
@@ -74,35 +82,33 @@ bool FilestoreEngine::IsDelivered(const Path& file, const platform::SourceFile& 
            platform::commonStart(target, source.content()) == facts.size;
 }
 
-// A server that was killed leaves its markers behind, and perhaps sources of documents that had just reached
+// A server that was killed leaves its marker behind, and perhaps sources of documents that had just reached
 // the output folder. They are filed now instead of being signed again. What somebody is writing, or has
 // written since, is a new version.
-void FilestoreEngine::FinishInterrupted() {
-    const auto begun = platform::fileFacts(m_input / runningIn);
-    if (!begun || !IsOfThisBoot(*begun)) return;
-    for (const Path& folder : FoldersToScan(m_input, m_settings->IsRecursiveSearch(), UnscannedFolders())) {
-        const platform::FolderLock lock(folder);
-        if (!lock.isOurs()) continue;
-        struct Finished {
-            Path file;
-            platform::SourceFile source;
-        };
-        std::vector<Finished> finished;
-        platform::SyncTogether together;
+void FilestoreEngine::FinishInterrupted(const Path& folder) {
+    platform::putBackHidden(platform::TargetFile(m_input, folder / unfinished).beside(""));
+    const auto begun = platform::fileFacts(folder / unfinished);
+    std::vector<CTaskDescriptor> finished;
+    platform::SyncTogether together;
+    if (begun && IsOfThisBoot(*begun))
         for (const Path& file : platform::listFolder(folder, platform::Listing::files)) {
-            platform::SourceFile source(m_input, file);
-            const Path place = m_output / folder.lexically_relative(m_input);
-            if (source && IsDelivered(file, source, begun->modifiedNanoseconds) &&
-                source.writer() == platform::Writer::none && platform::SyncTogether::takesOver(place))
-                finished.push_back({file, std::move(source)});
+            CTaskDescriptor task = NewTask(file);
+            const platform::TargetFile place =
+                filing::PlaceOf(task.document.getDestdir(), text::path(task.document.getDestfile()));
+            const platform::SourceFile& source = task.document.getSource();
+            if (source && IsDelivered(task, place.path(), begun->modifiedNanoseconds) &&
+                source.writer() == platform::Writer::none &&
+                platform::SyncTogether::takesOver(place.beside("")))
+                finished.push_back(std::move(task));
         }
-        if (m_settings->IsUseMetafile())
-            for (const Finished& document : finished) DeliverMetaFile(NewTask(document.file), document.file);
-        if (!together.sync()) continue;
-        for (const Finished& document : finished) {
-            if (document.source.facts() != document.source.opened() || !document.source.remove()) continue;
-            if (m_settings->IsUseMetafile()) OpenMetaFile(document.file).remove();
-            if (IsRemoteSigning()) CSignParams::deleteParamFileExists(text::fromPath(document.file.native()));
-        }
+    if (m_settings->IsUseMetafile())
+        for (const CTaskDescriptor& task : finished) DeliverMetaFile(task, task.document.getSourcePath());
+    if (!together.sync()) finished.clear();
+    for (const CTaskDescriptor& task : finished) {
+        const platform::SourceFile& source = task.document.getSource();
+        if (source.facts() != source.opened() || !source.remove()) continue;
+        if (m_settings->IsUseMetafile()) OpenMetaFile(task.document.getSourcePath()).remove();
+        if (IsRemoteSigning()) CSignParams::deleteParamFileExists(task.document.getSourcefile());
     }
+    MarkFinished(folder);
 }

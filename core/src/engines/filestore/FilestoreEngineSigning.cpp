@@ -22,11 +22,14 @@ const platform::Logger logger("Quillmark.FileStoreEngine");
 // How many signed documents may wait for being made safe, and how long.
 constexpr size_t mostUnfiled = 64;
 constexpr std::chrono::seconds longestUnfiled{1};
+constexpr size_t mostNames = 100'000;
 
 }
 
-FilestoreBatch FilestoreEngine::StartBatch(int documents) {
+FilestoreBatch FilestoreEngine::StartBatch(const Path& folder, int documents) {
     FilestoreBatch batch;
+    batch.folder = folder;
+    if (m_names.size() > mostNames) m_names.clear();
     batch.name = wxDateTime::Now().Format("batch-qm-%d%m%Y%H%M%S");
     batch.size = documents;
     GetCore()->LogEvent(event::Success, event::Signature,
@@ -37,6 +40,7 @@ FilestoreBatch FilestoreEngine::StartBatch(int documents) {
 void FilestoreEngine::EndBatch(FilestoreBatch& batch) {
     FileDocuments(batch);
     if (m_running) DeleteRunning();
+    MarkFinished(batch.folder);
     const auto log = [this](const wxString& text) {
         GetCore()->LogEvent(event::Success, event::Signature, text);
     };
@@ -54,9 +58,15 @@ bool FilestoreEngine::Review(const wxString& document, const FilestoreBatch& bat
     return IsConfirmed(*GetCore(), request, m_settings->IsOpenDocuments() ? m_settings : nullptr);
 }
 
-CTaskDescriptor FilestoreEngine::NewTask(const Path& file) const {
+// Two names in different encodings may read alike. Then the second gets a number, wherever its document goes.
+CTaskDescriptor FilestoreEngine::NewTask(const Path& file) {
     CTaskDescriptor task = m_task;
     task.document.processFile(file);
+    if (task.document.getSourcefile().IsAscii()) return task;
+    const Path name = text::path(task.document.getFilename());
+    for (int number = 2; m_names.try_emplace(task.document.getDestfile(), file).first->second != file;
+         ++number)
+        task.document.setTargetName(text::fromPath(filing::Numbered(name, number).native()));
     return task;
 }
 
@@ -90,15 +100,15 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         ++batch.skipped;  // nobody has seen this one
         return;
     }
-    if (!batch.hasFolder)
-        batch.hasFolder =
-            filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset());
     if (!batch.hasFolder) {
-        GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(msg::OutputPathNotMade));
-        LetWait(file, false);
-        return;
+        if (!filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset())) {
+            GetCore()->LogEvent(event::Error, event::Signature, document, CMsg::Text(msg::OutputPathNotMade));
+            LetWait(file, false);
+            return;
+        }
+        batch.hasFolder = true;
     }
-    CreateRunning();
+    CreateRunning(batch.folder);
     batch.unfiled.push_back(SignTask(std::move(task)));
     batch.unfiled.back().reviewed = reviewed;
     if (batch.unfiled.size() >= mostUnfiled ||
@@ -111,6 +121,18 @@ bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size) {
     if (OutputProblem(0)) return true;  // for all of them, which the next scan tells
     GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
                         CMsg::Text(msg::DiskFull));
+    LetWait(file, false);
+    return true;
+}
+
+// Looks closer, and at the document's own folder: its rights, a quota.
+bool FilestoreEngine::WaitsForFolder(const CTaskDescriptor& task, const Path& file, uint64_t size) {
+    const Path target = text::path(task.document.getDestfile());
+    if (filing::CanWrite(filing::PlaceOf(task.document.getDestdir(), target), size)) return false;
+    const bool isFull = errno == ENOSPC || errno == EDQUOT;
+    logger.error(target.parent_path().native(), " takes no documents: ", std::strerror(errno));
+    GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
+                        CMsg::Text(isFull ? msg::DiskFull : msg::OutputPathNotMade));
     LetWait(file, false);
     return true;
 }
@@ -140,7 +162,8 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
         result.signedFile.clear();
         result.result = Failed;
     }
-    if (result.result == Failed && (WaitsForOutput(arrived, size) || !platform::canOpenFiles()))
+    if (result.result == Failed &&
+        (WaitsForOutput(arrived, size) || !platform::canOpenFiles() || WaitsForFolder(task, arrived, size)))
         result.result = LeftInPlace;  // it is not to blame
     return {std::move(task), arrived, result.signedFile, result.result};
 }

@@ -34,14 +34,16 @@ void FilestoreWorker::Scan() {
     for (const platform::Path& folder :
          FoldersToScan(m_settings.input, m_settings.recursive, m_settings.except)) {
         // Most are empty, and the years bring many.
-        if (!m_locks.WasBlocked(folder) && NextFiles(folder).empty()) continue;
+        if (!m_locks.WasBlocked(folder) && !m_engine.IsUnfinished(folder) && NextFiles(folder).empty())
+            continue;
         if (m_locks.IsBlocked(folder)) continue;
         const platform::FolderLock lock(folder);
         if (!lock.isOurs()) continue;  // another server is working on these documents
+        if (m_engine.IsUnfinished(folder)) m_engine.FinishInterrupted(folder);
         const auto files = NextFiles(folder);
         if (files.empty()) continue;
         platform::SyncTogether together;
-        FilestoreBatch batch = m_engine.StartBatch(int(files.size()));
+        FilestoreBatch batch = m_engine.StartBatch(folder, int(files.size()));
         for (const platform::Path& file : files) {
             m_engine.SignDocument(file, batch);
             ++batch.processed;
