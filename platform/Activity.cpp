@@ -1,6 +1,7 @@
 #include "platform/Activity.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -12,6 +13,7 @@ namespace {
 struct Threads {
     std::mutex mutex;
     std::map<std::thread::id, Activity::Clock::time_point> atWork;
+    std::atomic<int> awaitPersons = 0;
 };
 // Never destroyed: threads may outlive the static objects of a process that ends.
 Threads& threads() {
@@ -33,9 +35,12 @@ bool setAtWork(bool isAtWork) {
 
 }
 
-Activity::Activity(Kind kind) : wasAtWork_(setAtWork(kind == work)) {}
+Activity::Activity(Kind kind) : kind_(kind), wasAtWork_(setAtWork(kind == work)) {
+    threads().awaitPersons += kind == person;
+}
 
 Activity::~Activity() {
+    threads().awaitPersons -= kind_ == person;
     setAtWork(wasAtWork_);
 }
 
@@ -45,6 +50,10 @@ std::optional<Activity::Clock::time_point> Activity::longestWork() {
     std::optional<Clock::time_point> first;
     for (const auto& [thread, since] : all.atWork) first = std::min(first.value_or(since), since);
     return first;
+}
+
+bool Activity::awaitsPerson() {
+    return threads().awaitPersons > 0;
 }
 
 }

@@ -10,8 +10,9 @@ namespace platform {
 class Activity {
 public:
     enum Kind {
-        work,  // ought to get on
-        rest,  // waits on purpose, such as for the next round
+        work,    // ought to get on
+        rest,    // waits on purpose, such as for the next round
+        person,  // waits for somebody who would be asked again if it were cut short
     };
     explicit Activity(Kind kind);
     ~Activity();
@@ -20,9 +21,11 @@ public:
 
     using Clock = std::chrono::steady_clock;
     static std::optional<Clock::time_point> longestWork();  // when it began; nothing while all rest
+    static bool awaitsPerson();
 
 private:
-    bool wasAtWork_;
+    const Kind kind_;
+    const bool wasAtWork_;
 };
 
 }

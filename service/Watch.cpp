@@ -77,7 +77,7 @@ void Watch::Run(State& state) {
         }
         const auto now = Clock::now();
         const auto before = std::exchange(worked, std::clock());
-        if (worked - before > idle) state.lastSign = now;
+        if (worked - before > idle || platform::Activity::awaitsPerson()) state.lastSign = now;
         if (state.isEnding && now - state.lastSign > patience) {
             Say("QMService: something hangs, so the server ends without it; what was in work is done at the "
                 "next start\n");

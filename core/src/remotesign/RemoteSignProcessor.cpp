@@ -18,6 +18,7 @@
 #include "core/src/remotesign/SignParams.h"
 #include "crypto/PKCS7.h"
 #include "crypto/SignMessage.h"
+#include "platform/Activity.h"
 #include "platform/Http.h"
 
 namespace text = cordelapi::text;
@@ -248,7 +249,9 @@ bool CRemoteSignProcessor::RequestSignature(Step& step) {
     // From here on the signer is asked, and would be asked again if we didn't wait for the answer.
     const platform::EndRequestsWhen never(nullptr);
     step.asksSigner = true;
-    return Ask(step, hasProcess ? &Connector::UpdateSignProcess : &Connector::Sign);
+    if (hasProcess) return Ask(step, &Connector::UpdateSignProcess);
+    const platform::Activity confirming(platform::Activity::person);  // the answer comes when he has
+    return Ask(step, &Connector::Sign);
 }
 
 bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
