@@ -119,13 +119,15 @@ int CQmProEngine::Start(bool silent, const wxString& pin) {
 
 // The worker looks at the state of the engine before each task.
 int CQmProEngine::Pause() {
+    const int result = CBaseEngine::Pause();
     UpdateEngineStatus(Paused);
-    return CBaseEngine::Pause();
+    return result;
 }
 
 int CQmProEngine::Resume() {
+    const int result = CBaseEngine::Resume();
     UpdateEngineStatus(Running);
-    return CBaseEngine::Resume();
+    return result;
 }
 
 int CQmProEngine::Stop() {
