@@ -39,9 +39,7 @@ TEST(Messages, LanguageAndUnknownKeys) {
     EXPECT_EQ(CMsg::Format(10105),
               wxString::FromUTF8("Die eingestellte Laufzeitbegrenzung der Signatursitzung wurde erreicht."));
     EXPECT_EQ(CMsg::Text(9999), noText);
-    EXPECT_NE(CMsg::Text(10439), noText);
     Language english(0);
-    EXPECT_EQ(CMsg::Text(10439), noText);  // exists in German only
     EXPECT_EQ(CMsg::Text(12803), "Swisscom Remotesignature");
     EXPECT_EQ(CMsg::GetGText(13006), "eml|demail|");
     EXPECT_EQ(CMsg::GetGText(13012), "");

@@ -127,9 +127,10 @@ protected:
     // algorithm.
     bool ApplyTask(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     // Whether the signed copy is what it should be, by the kind of its signature. `content` leads to what was
-    // signed. What the check finds is logged.
+    // signed, `opened` to the copy. What the check finds is logged.
     bool CheckSignedResult(const CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& settings,
-                           const wxString& content, const StagedDocument& copy);
+                           const wxString& content, const StagedDocument& copy,
+                           const platform::TargetFile& opened);
     // Replaces the target in one step, so it is never missing. One that is signed in its own place keeps its
     // owner, group and mode.
     Outcome MoveIntoPlace(const StagedDocument& staged);

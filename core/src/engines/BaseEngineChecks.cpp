@@ -30,8 +30,8 @@ struct Names {
 }
 
 bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatureDescriptor& settings,
-                                    const wxString& content, const StagedDocument& copy) {
-    const platform::TargetFile opened = copy.Open();
+                                    const wxString& content, const StagedDocument& copy,
+                                    const platform::TargetFile& opened) {
     const wxString file = cordelapi::text::fromBytes(opened.path().native()),
                    name = cordelapi::text::fromBytes(copy.copy.native());  // for people
     const wxString& source = task.document.getSourcefile();

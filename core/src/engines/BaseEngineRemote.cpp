@@ -211,7 +211,7 @@ CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, Rem
     };
     ++m_processed;
     const bool sound = !m_config->GetSignatureMode()->IsCheckSignature() ||
-                       CheckSignedResult(task, document.settings, document.content, staged);
+                       CheckSignedResult(task, document.settings, document.content, staged, staged.Open());
     AfterSignature();
     if (!sound && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     task.processingMode = SignedInPdf;

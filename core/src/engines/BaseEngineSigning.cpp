@@ -165,7 +165,9 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     }
     StagedDocument copy(document, target);
     TidyDaily(document);
+    // Where the folder goes away and comes back meanwhile, as network shares do, it is still the same one.
     const platform::TargetFile place = copy.Open();
+    if (!place) return {EngineNotRunning, LeftInPlace};
 
     const bool wantsPin = WantsPinAgain();
     if (wantsPin)
@@ -182,7 +184,7 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
 
     ++m_processed;
     const bool sound = !status.wasSuccesful() || !m_config->GetSignatureMode()->IsCheckSignature() ||
-                       CheckSignedResult(task, settings, content, copy);
+                       CheckSignedResult(task, settings, content, copy, place);
     AfterSignature();
     if (!sound && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     if (!sound) {
