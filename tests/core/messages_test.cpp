@@ -27,9 +27,10 @@ TEST(Messages, BothLanguagesTakeTheSameArguments) {
         const wxString german = CMsg::Text(key);
         Language english(0);
         const wxString text = CMsg::Text(key);
-        if (german == noText || text == noText) continue;
+        if (german == noText) continue;
         ++found;
         EXPECT_FALSE(german.empty()) << key;
+        EXPECT_NE(text, noText) << key;
         EXPECT_EQ(Placeholders(german.utf8_string()), Placeholders(text.utf8_string())) << key;
     }
     EXPECT_GT(found, 300);
