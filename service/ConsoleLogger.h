@@ -9,7 +9,7 @@ class ConsoleLogger : public ILogTarget {
 public:
     // onWork: called for each event that work brings, in contrast to connections of the remote console.
     explicit ConsoleLogger(std::function<void()> onWork);
-    void Initialize(QuillmarkCore*) override {}
+    void Initialize(IEngineHost*) override {}
     void LogEvent(event::Severity severity, event::Module module, const wxString& file,
                   const wxString& message) override;
 

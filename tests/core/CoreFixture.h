@@ -17,7 +17,7 @@
 
 struct Recorder : ILogTarget {
     std::vector<wxString> messages;
-    void Initialize(QuillmarkCore*) override {}
+    void Initialize(IEngineHost*) override {}
     void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
         messages.push_back(message);
     }

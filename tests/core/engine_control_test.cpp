@@ -26,7 +26,7 @@ struct Engine : ISignatureEngine {
     int Resume() override { return Note("resume"); }
     int Stop() override { return Note("stop"); }
 
-    int Initialize(QuillmarkCore*) override { return EngineSuccess; }
+    int Initialize(IEngineHost*) override { return EngineSuccess; }
     int Cleanup() override { return EngineSuccess; }
     int Sign(CTaskDescriptor*, cordelapi::core::CSignatureDescriptor*, SignResultDescriptor*) override {
         return EngineUnsupported;

@@ -11,7 +11,7 @@ namespace {
 struct Target : ILogTarget {
     std::atomic<int> events = 0;
     std::function<void()> onEvent;
-    void Initialize(QuillmarkCore*) override {}
+    void Initialize(IEngineHost*) override {}
     void LogEvent(event::Severity, event::Module, const wxString&, const wxString&) override {
         ++events;
         if (onEvent) onEvent();

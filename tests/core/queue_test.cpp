@@ -529,7 +529,7 @@ TEST_F(Queue, ATanIsSentOnce) {
 TEST_F(Queue, RemoteSignaturesCountThoughTheServerWasKilledRightAfter) {
     struct Killer : ILogTarget {
         std::set<wxString> placed;
-        void Initialize(QuillmarkCore*) override {}
+        void Initialize(IEngineHost*) override {}
         void LogEvent(event::Severity, event::Module, const wxString& file,
                       const wxString& message) override {
             const bool isPlaced = message.StartsWith(CMsg::Text(msg::TaskDoneIn).BeforeFirst('%')) &&

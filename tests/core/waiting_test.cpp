@@ -25,7 +25,7 @@ namespace {
 struct Moment : ILogTarget {
     wxString words;
     std::function<void()> act;
-    void Initialize(QuillmarkCore*) override {}
+    void Initialize(IEngineHost*) override {}
     void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
         if (act && message.StartsWith(words)) std::exchange(act, nullptr)();
     }

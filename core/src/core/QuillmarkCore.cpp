@@ -169,10 +169,11 @@ bool QuillmarkCore::UpdateConfig(std::shared_ptr<const CConfiguration> config, b
     return !store || SaveConfig();
 }
 
-void QuillmarkCore::SetPacePINCache(const Quillmark::Configuration::CPacePINCache& cache) {
+void QuillmarkCore::SetPacePINCache(const Quillmark::Configuration::CPacePINCache& cache, bool store) {
     const auto changed = std::make_shared<CConfiguration>(*GetConfig());
     *changed->GetCSPModuleDescriptor()->GetPacePINCache() = cache;
     m_config = changed;
+    if (store) SaveConfig();
 }
 
 bool QuillmarkCore::SaveConfig() {

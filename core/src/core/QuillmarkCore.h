@@ -10,8 +10,8 @@
 
 #include "core/src/core/EngineControl.h"
 #include "core/src/core/IBaseView.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/logging/EventFanout.h"
-#include "core/src/logging/IEventLog.h"
 
 class ApplicationContext;
 struct CRemoteSignCertInfo;
@@ -33,7 +33,7 @@ class XMLErrorCodeResolver;
 // The signing server itself: configuration, key, input engine, remote console and log targets. A host builds
 // one, calls StartApp and deletes it at the end. The lifecycle operations may be called by the host, by
 // connections of the remote console and (Stop) by the engine's worker.
-class QuillmarkCore final : public IEventLog {
+class QuillmarkCore final : public IEngineHost {
 public:
     using enum EngineControl::Status;
     // What the lifecycle operations answer.
@@ -56,17 +56,18 @@ public:
     void LoadConfig(bool reload);
     // To change a setting: copy the configuration, change the copy and hand it in.
     bool UpdateConfig(std::shared_ptr<const Quillmark::Configuration::CConfiguration> config, bool store);
-    // Does not touch the key source: the card that these access numbers are for may be in use.
-    void SetPacePINCache(const Quillmark::Configuration::CPacePINCache& cache);
+    void SetPacePINCache(const Quillmark::Configuration::CPacePINCache& cache, bool store) override;
     bool SaveConfig();
-    std::shared_ptr<const Quillmark::Configuration::CConfiguration> GetConfig() const { return m_config; }
-    ApplicationContext* GetAppContext() const { return m_context; }
+    std::shared_ptr<const Quillmark::Configuration::CConfiguration> GetConfig() const override {
+        return m_config;
+    }
+    ApplicationContext* GetAppContext() const override { return m_context; }
 
     // --- Signing
     int Start() { return Start(false); }
     int Start(bool silent);
     int Start(bool silent, const wxString& pin);
-    int Stop();
+    int Stop() override;
     // An operator's stop: the core doesn't start by itself until somebody has started it again.
     int StopForGood();
     int Abort() { return Stop(); }
@@ -75,9 +76,7 @@ public:
     unsigned GetTurn() const { return m_control.GetTurn(); }  // another one after each start and stop
     int GetStatus() const { return m_control.GetStatus(); }
     void SetCoreStatus(int status) { m_control.SetStatus(EngineControl::Status(status)); }
-    // Signing ended, or didn't begin, because something is away that comes back by itself, such as a
-    // database: the host tries again.
-    void SetWaiting(bool waiting) { m_control.SetWaiting(waiting); }
+    void SetWaiting(bool waiting) override { m_control.SetWaiting(waiting); }
     bool IsWaiting() const { return m_control.IsWaiting(); }
     void TryAgain();
 
@@ -89,36 +88,38 @@ public:
 
     // The limit of the signing session: its mode (CSignatureSessionConstraint) and what that mode counts.
     void SetSessionConstraint(int mode, long limit);
-    int GetSessionConstraintMode() const { return m_constraintMode; }
-    long GetSessionConstraintLimit() const { return m_constraintLimit; }
+    int GetSessionConstraintMode() const override { return m_constraintMode; }
+    long GetSessionConstraintLimit() const override { return m_constraintLimit; }
 
     // --- Certificate and key source
     void SelectCertificate(std::shared_ptr<const cordelapi::core::CCertRaw> cert);  // null: none
-    std::shared_ptr<const cordelapi::core::CCertRaw> GetCertificate() const { return m_certificate; }
+    std::shared_ptr<const cordelapi::core::CCertRaw> GetCertificate() const override { return m_certificate; }
     std::vector<std::unique_ptr<cordelapi::core::CCertRaw>> GetCertificates() const;
     std::unique_ptr<cordelapi::core::CCertRaw> SearchAutoStartCert(int strategy);
-    // The same certificate, where its card or file is now. Null when another one is there, or none.
-    std::unique_ptr<cordelapi::core::CCertRaw> FindAgain(const cordelapi::core::CCertRaw& certificate) const;
+    std::unique_ptr<cordelapi::core::CCertRaw> FindAgain(
+        const cordelapi::core::CCertRaw& certificate) const override;
     int GetCSPMode() const { return m_cspMode; }
     // The configured one, with the number it has now: others that come and go change it. -1: not connected.
     Quillmark::Configuration::ReaderEntry FindCardReader() const;
     // It stays for the core's life once StartApp has returned.
-    cordelapi::core::CSignatureProvider* GetSignatureProvider() const { return m_provider.get(); }
+    cordelapi::core::CSignatureProvider* GetSignatureProvider() const override { return m_provider.get(); }
     void SetSignatureProvider(std::unique_ptr<cordelapi::core::CSignatureProvider> provider);
 
     // A core that only time-stamps needs no certificate. True until auto-start or the host says otherwise.
     void SetTimestampInstance(bool timestampOnly) { m_timestampInstance = timestampOnly; }
-    bool IsTimestampInstance() const { return m_timestampInstance; }
+    bool IsTimestampInstance() const override { return m_timestampInstance; }
 
     // --- Remote signing
     void SetUseRemoteSign(bool use) { m_useRemoteSign = use; }
-    bool IsUseRemoteSign() const { return m_useRemoteSign; }
+    bool IsUseRemoteSign() const override { return m_useRemoteSign; }
     void SetRemoteSignSynchronRequest(bool synchron) { m_remoteSignSynchron = synchron; }
-    bool IsRemoteSignSynchronRequest() const { return m_remoteSignSynchron; }
+    bool IsRemoteSignSynchronRequest() const override { return m_remoteSignSynchron; }
     void SetRemoteSignBatchSigningSupported(bool supported) { m_remoteSignBatch = supported; }
-    bool IsRemoteSignBatchSigningSupported() const { return m_remoteSignBatch; }
+    bool IsRemoteSignBatchSigningSupported() const override { return m_remoteSignBatch; }
     void SetRemoteSignCertInfo(std::shared_ptr<const CRemoteSignCertInfo> info);
-    std::shared_ptr<const CRemoteSignCertInfo> GetRemoteSignCertInfo() const { return m_remoteSignCert; }
+    std::shared_ptr<const CRemoteSignCertInfo> GetRemoteSignCertInfo() const override {
+        return m_remoteSignCert;
+    }
     void SetRemoteSignLogin(std::shared_ptr<const CRemoteSignLogin> login) { m_remoteSignLogin = login; }
     std::shared_ptr<const CRemoteSignLogin> GetRemoteSignLogin() const { return m_remoteSignLogin; }
 
@@ -149,17 +150,14 @@ public:
     // Before StartApp: other threads use it from then on.
     void SetView(std::unique_ptr<IBaseView> view);
     IBaseView* GetView() const { return m_view.get(); }
-    // False without a view: what nobody has seen is not confirmed.
-    bool ReviewDocument(const ReviewRequest& request);
-    // Whether to give something up, by the numbers of title and question. Yes without a view.
-    bool AskOperator(unsigned title, unsigned question);
-    // PIN or card access number; empty without a view or when the operator cancels.
-    wxString StartPINInput();
-    wxString StartPacePINInput(int pinLength);
-    void StartPINInputOnReader();
-    void EndPINInputOnReader();
-    void StartPINInputOnCSP();
-    void EndPINInputOnCSP();
+    bool ReviewDocument(const ReviewRequest& request) override;
+    bool AskOperator(unsigned title, unsigned question) override;
+    wxString StartPINInput() override;
+    wxString StartPacePINInput(int pinLength) override;
+    void StartPINInputOnReader() override;
+    void EndPINInputOnReader() override;
+    void StartPINInputOnCSP() override;
+    void EndPINInputOnCSP() override;
 
     // --- The process around the core
     void setCallerIsService(bool service);
@@ -169,7 +167,7 @@ public:
     bool getProfileSelectionCanceled() const { return m_profileSelectionCanceled; }
     void setProfilename(const wxString& name) { m_profileName = name; }
     const wxString& getProfilename() const { return m_profileName; }
-    wxString GetVersion() const;
+    wxString GetVersion() const override;
     wxString GetInstanceName() const;
 
 private:

@@ -39,6 +39,10 @@ wxString QuillmarkCore::StartPINInput() {
 }
 
 wxString QuillmarkCore::StartPacePINInput(int pinLength) {
+    if (m_callerIsService) {
+        LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::CanNotInService));
+        return {};
+    }
     LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::CanByKeyboard));
     if (!m_view) return {};
     const auto config = GetConfig();
@@ -49,7 +53,7 @@ wxString QuillmarkCore::StartPacePINInput(int pinLength) {
     item.setPINLen(pinLength);
     if (!m_view->OpenPacePINEnterDialog(&item)) return {};
     cache.setSavePIN(item.isSaveToConfig());
-    SetPacePINCache(cache);
+    SetPacePINCache(cache, false);
     return item.getPIN();
 }
 

@@ -5,8 +5,8 @@
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/core/Setup.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "core/src/remotesign/RemoteSignProcessor.h"
@@ -38,7 +38,7 @@ bool AddsIssuers(const CPDFSignatureAttributes& pdf, const cordelapi::core::CCer
 CBaseEngine::CBaseEngine() = default;
 CBaseEngine::~CBaseEngine() = default;
 
-int CBaseEngine::Initialize(QuillmarkCore* core) {
+int CBaseEngine::Initialize(IEngineHost* core) {
     m_core = core;
     m_config = std::make_shared<Quillmark::Configuration::CConfiguration>(*core->GetConfig());
     m_provider = core->GetSignatureProvider();

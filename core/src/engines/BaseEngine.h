@@ -43,7 +43,7 @@ public:
     CBaseEngine();
     ~CBaseEngine() override;
 
-    int Initialize(QuillmarkCore* core) override;
+    int Initialize(IEngineHost* core) override;
     int Start(bool silent, const wxString& pin) override;
     int Pause() override;
     int Resume() override;
@@ -92,7 +92,7 @@ protected:
     // After each document that went to the provider. Both run while the session is locked.
     virtual void AfterSignature() {}
 
-    QuillmarkCore* GetCore() const { return m_core; }
+    IEngineHost* GetCore() const { return m_core; }
     // The configuration as it was when the engine was initialised; null before.
     Quillmark::Configuration::CConfiguration* GetConfig() const { return m_config.get(); }
 
@@ -197,7 +197,7 @@ private:
 
     std::atomic<int> m_state = EngineNew;
     std::atomic<int> m_processed = 0, m_succeeded = 0, m_failed = 0;
-    QuillmarkCore* m_core = nullptr;
+    IEngineHost* m_core = nullptr;
     cordelapi::core::CSignatureProvider* m_provider = nullptr;  // the core's
     // As they were when the engine was initialised and started, whatever the core uses by now.
     std::shared_ptr<Quillmark::Configuration::CConfiguration> m_config;

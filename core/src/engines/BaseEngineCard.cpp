@@ -4,8 +4,8 @@
 #include "apiext/src/SmartcardModule.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/ReaderConfig.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/TaskDescriptor.h"
 
@@ -22,7 +22,7 @@ const char hidden[] = "***";  // access numbers are secrets
 
 class AccessNumber {
 public:
-    AccessNumber(QuillmarkCore& core, CCSPModuleDescriptor& settings, const FSmartCardInfos& card)
+    AccessNumber(IEngineHost& core, CCSPModuleDescriptor& settings, const FSmartCardInfos& card)
         : m_core(core), m_cache(*settings.GetPacePINCache()), m_card(card) {}
 
     // From the cache, else from the operator. Empty when nobody knows it.
@@ -35,10 +35,6 @@ public:
             return known;
         }
         Log(event::Info, CMsg::Format(msg::CanNotFound, serial));
-        if (m_core.getCallerIsService()) {
-            Log(event::Warning, CMsg::Text(msg::CanNotInService));
-            return {};
-        }
         const wxString entered = m_core.StartPacePINInput(Card::GetSmartCardPACEPinLen(&m_card));
         if (entered.empty()) return {};
         Log(event::Info, CMsg::Format(msg::CanEntered, serial, hidden));
@@ -57,7 +53,7 @@ private:
         m_core.LogEvent(severity, event::SignatureSession, text);
     }
 
-    QuillmarkCore& m_core;
+    IEngineHost& m_core;
     Quillmark::Configuration::CPacePINCache& m_cache;
     const FSmartCardInfos& m_card;
     bool m_stored = false;
@@ -123,10 +119,8 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
     if (onReader) m_core->StartPINInputOnReader();
     auto session = m_provider->OpenSignSessionSilent(m_certificate.get(), cardPin, pace);
     if (onReader) m_core->EndPINInputOnReader();
-    if (accessNumber.WasStored() && session->isSessionOpen()) {
-        m_core->SetPacePINCache(*settings.GetPacePINCache());
-        m_core->SaveConfig();
-    }
+    if (accessNumber.WasStored() && session->isSessionOpen())
+        m_core->SetPacePINCache(*settings.GetPacePINCache(), true);
     return session;
 }
 

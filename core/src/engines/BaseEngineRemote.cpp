@@ -3,8 +3,8 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/Filing.h"
 #include "core/src/remotesign/RemoteDialogue.h"

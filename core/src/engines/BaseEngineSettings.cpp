@@ -2,8 +2,8 @@
 #include "apiext/src/SignatureProvider.h"
 #include "core/src/appearance/LogoConfiguration.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/TaskDescriptor.h"
 

@@ -4,7 +4,7 @@
 #include <wx/string.h>
 
 class CTaskDescriptor;
-class QuillmarkCore;
+class IEngineHost;
 class SignResultDescriptor;
 namespace cordelapi::core {
 class CSignatureDescriptor;
@@ -29,7 +29,7 @@ class ISignatureEngine {
 public:
     virtual ~ISignatureEngine() = default;
 
-    virtual int Initialize(QuillmarkCore* core) = 0;
+    virtual int Initialize(IEngineHost* core) = 0;
 
     // silent: nobody is asked, and pin is the card's PIN. Counters start at 0.
     virtual int Start(bool silent, const wxString& pin) = 0;

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <iterator>
 
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 
 namespace {
 
-bool IsAccepted(QuillmarkCore& core, const ReviewRequest& request, bool refusalEndsBatch) {
+bool IsAccepted(IEngineHost& core, const ReviewRequest& request, bool refusalEndsBatch) {
     for (;;) {
         if (core.ReviewDocument(request)) return true;
         if (!refusalEndsBatch || core.AskOperator(msg::AskCancelBatchTitle, msg::AskCancelBatch))
@@ -19,7 +19,7 @@ bool IsAccepted(QuillmarkCore& core, const ReviewRequest& request, bool refusalE
 
 }
 
-bool IsConfirmed(QuillmarkCore& core, ReviewRequest request, CDocTypes* types, bool refusalEndsBatch) {
+bool IsConfirmed(IEngineHost& core, ReviewRequest request, CDocTypes* types, bool refusalEndsBatch) {
     core.LogEvent(event::Info, event::BaseApplication, request.document, CMsg::Text(msg::ReviewRequired));
     const wxString extension = request.document.AfterLast('.');
     // Opening these would run them.

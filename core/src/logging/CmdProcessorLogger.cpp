@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/src/config/Configuration.h"
-#include "core/src/core/QuillmarkCore.h"
+#include "core/src/core/IEngineHost.h"
 #include "platform/Time.h"
 
 void CmdProcessorLogger::LogEvent(event::Severity severity, event::Module module, const wxString& file,

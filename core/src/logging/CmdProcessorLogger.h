@@ -20,7 +20,7 @@ struct EventEntry {
 // own events are left out. Filled by all threads that log, read by that of the connection.
 class CmdProcessorLogger : public ILogTarget {
 public:
-    void Initialize(QuillmarkCore* core) override { m_core = core; }
+    void Initialize(IEngineHost* core) override { m_core = core; }
     void LogEvent(event::Severity severity, event::Module module, const wxString& file,
                   const wxString& message) override;
 
@@ -32,7 +32,7 @@ public:
 private:
     static constexpr size_t mostEvents = 500, keptEvents = 300;
 
-    QuillmarkCore* m_core = nullptr;
+    IEngineHost* m_core = nullptr;
     mutable std::mutex m_mutex;
     std::deque<EventEntry> m_events;
     int m_nextId = 1;

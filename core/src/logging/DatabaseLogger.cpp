@@ -2,7 +2,7 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/QuillmarkCore.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/database/Database.h"
 #include "core/src/logging/EventWords.h"
 #include "platform/Log.h"
@@ -19,7 +19,7 @@ CDatabaseLogger::~CDatabaseLogger() {
     Close();
 }
 
-void CDatabaseLogger::Initialize(QuillmarkCore* core) {
+void CDatabaseLogger::Initialize(IEngineHost* core) {
     const auto config = core->GetConfig();
     if (!config) return;
     const CLogDSN& source = *config->GetLogDSN();

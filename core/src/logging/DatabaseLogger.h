@@ -17,7 +17,7 @@ public:
     CDatabaseLogger();
     ~CDatabaseLogger() override;
 
-    void Initialize(QuillmarkCore* core) override;
+    void Initialize(IEngineHost* core) override;
 
 private:
     bool OpenDatabase();

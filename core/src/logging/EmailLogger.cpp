@@ -1,7 +1,8 @@
 #include "core/src/logging/EmailLogger.h"
 
 #include "core/src/config/Configuration.h"
-#include "core/src/core/QuillmarkCore.h"
+#include "core/src/core/ApplicationContext.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/logging/EMailMessage.h"
 #include "core/src/logging/EventWords.h"
 #include "core/src/logging/SMTPConnector.h"
@@ -13,9 +14,9 @@ namespace {
 const platform::Logger logger("Quillmark.CEmailLogger");
 }
 
-void CEmailLogger::Initialize(QuillmarkCore* core) {
+void CEmailLogger::Initialize(IEngineHost* core) {
     m_core = core;
-    m_name = core->GetInstanceName();
+    m_name = core->GetAppContext()->GetInstanceId();
     if (m_name.empty()) m_name = "QM";
     const auto config = core->GetConfig();
     if (!config) return;

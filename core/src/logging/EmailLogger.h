@@ -10,11 +10,11 @@ class CEmailLogger : public QueuedLogTarget {
 public:
     ~CEmailLogger() override { Close(); }
 
-    void Initialize(QuillmarkCore* core) override;
+    void Initialize(IEngineHost* core) override;
 
 private:
     bool Write(const Entry& entry) override;
 
-    QuillmarkCore* m_core = nullptr;
+    IEngineHost* m_core = nullptr;
     wxString m_name;
 };

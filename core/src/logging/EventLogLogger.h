@@ -9,7 +9,7 @@ class EventLogLogger : public QueuedLogTarget {
 public:
     ~EventLogLogger() override { Close(); }
 
-    void Initialize(QuillmarkCore*) override { Open(); }
+    void Initialize(IEngineHost*) override { Open(); }
 
 private:
     bool Write(const Entry& entry) override;

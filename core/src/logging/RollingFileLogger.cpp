@@ -7,8 +7,8 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/logging/EventWords.h"
 #include "core/src/util/Texts.h"
 #include "platform/Files.h"
@@ -33,13 +33,13 @@ CRollingFileLogger::~CRollingFileLogger() {
     if (m_file.is_open()) WriteBanner("Logfile closed on " + DayAndTime());
 }
 
-void CRollingFileLogger::Initialize(QuillmarkCore* core) {
+void CRollingFileLogger::Initialize(IEngineHost* core) {
     const auto config = core->GetConfig();
     if (!config || config->GetLogLocation().empty()) return;
     m_folder = SettingPath(config->GetLogLocation());
     m_undated = config->GetCurrentLogFileWithoutTimestamp();
     m_keepDays = config->GetLogFileCleanUpDeadlineDays();
-    m_prefix = text::path(core->GetInstanceName());
+    m_prefix = text::path(core->GetAppContext()->GetInstanceId());
     if (m_prefix.empty()) m_prefix = "QM";
     m_version = text::utf8(core->GetVersion());
     m_date = Day();

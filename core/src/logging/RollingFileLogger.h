@@ -13,7 +13,7 @@ class CRollingFileLogger : public ILogTarget {
 public:
     ~CRollingFileLogger() override;
 
-    void Initialize(QuillmarkCore* core) override;
+    void Initialize(IEngineHost* core) override;
     void LogEvent(event::Severity severity, event::Module module, const wxString& file,
                   const wxString& message) override;
 

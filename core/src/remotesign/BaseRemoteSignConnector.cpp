@@ -5,8 +5,8 @@
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/ISignatureEngine.h"
 #include "platform/Http.h"
 #include "platform/Net.h"
@@ -22,7 +22,7 @@ constexpr int defaultPort = 1121;
 
 }
 
-int CBaseRemoteSignConnector::Initialize(QuillmarkCore* core) {
+int CBaseRemoteSignConnector::Initialize(IEngineHost* core) {
     m_core = core;
     const auto config = core->GetConfig();
     const auto* settings = config->GetRemoteSignDescriptor();

@@ -17,7 +17,7 @@ class CXMLWriter;
 // gateway knows the end of a request by its last element and closes after its reply.
 class CBaseRemoteSignConnector : public IRemoteSignConnector {
 public:
-    int Initialize(QuillmarkCore* core) override;
+    int Initialize(IEngineHost* core) override;
     void SetLogin(const CRemoteSignLogin& login) override { m_login = login; }
     void SetGatewayConfig(const CRemoteSignConfig& gateway) override { m_gateway = gateway; }
 
@@ -63,7 +63,7 @@ private:
     bool Exchange(const std::string& request, GatewayReply& reply);
 
     const Dialect m_dialect;
-    QuillmarkCore* m_core = nullptr;
+    IEngineHost* m_core = nullptr;
     CRemoteSignConfig m_gateway;
     CRemoteSignLogin m_login;
     int m_errorCode = NoError;

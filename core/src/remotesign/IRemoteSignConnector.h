@@ -4,7 +4,7 @@
 
 #include "core/src/remotesign/RemoteSignRecords.h"
 
-class QuillmarkCore;
+class IEngineHost;
 
 // The way to one remote signing service. Requests answer EngineSuccess or EngineUnsupported, fill the result
 // and leave their error behind. Used by one thread at a time.
@@ -14,7 +14,7 @@ public:
 
     virtual ~IRemoteSignConnector() = default;
     // Takes gateway and account from the configuration.
-    virtual int Initialize(QuillmarkCore* core) = 0;
+    virtual int Initialize(IEngineHost* core) = 0;
     virtual void SetLogin(const CRemoteSignLogin& login) = 0;
     virtual void SetGatewayConfig(const CRemoteSignConfig& gateway) = 0;
 

@@ -12,8 +12,8 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/FileSignSettings.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/ISignatureEngine.h"
 #include "core/src/remotesign/SignParams.h"
 #include "crypto/PKCS7.h"
@@ -112,7 +112,7 @@ platform::Path RemoteSignDocument::SignerFile(const platform::TargetFile& place)
     return place.beside(".signer" + prepared.filename().native());
 }
 
-int CRemoteSignProcessor::Initialize(QuillmarkCore* core) {
+int CRemoteSignProcessor::Initialize(IEngineHost* core) {
     m_core = core;
     m_connector =
         CRemoteSignFactory::GetConnector(core->GetConfig()->GetRemoteSignDescriptor()->GetConnectorType());

@@ -39,7 +39,7 @@ struct RemoteSignDocument {
 // can do the next one.
 class CRemoteSignProcessor {
 public:
-    int Initialize(QuillmarkCore* core);
+    int Initialize(IEngineHost* core);
     IRemoteSignConnector* GetConnector() const { return m_connector.get(); }
 
     // Does the step that the remote task names, for one document or a batch. `task` speaks for all of them.
@@ -75,6 +75,6 @@ private:
     bool Complete(const CRemoteSignResult& reply, const CRemoteSignResItem& signature,
                   RemoteSignDocument& document);
 
-    QuillmarkCore* m_core = nullptr;
+    IEngineHost* m_core = nullptr;
     std::unique_ptr<IRemoteSignConnector> m_connector;
 };

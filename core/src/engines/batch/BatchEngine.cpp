@@ -4,8 +4,8 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/batch/BatchRecord.h"
 #include "platform/Log.h"
 
@@ -56,7 +56,7 @@ void CBatchEngine::EndWork() {
     m_worker.reset();
 }
 
-int CBatchEngine::Initialize(QuillmarkCore* core) {
+int CBatchEngine::Initialize(IEngineHost* core) {
     const int result = CBaseEngine::Initialize(core);
     m_kind = Configure(*GetConfig());
     m_ownRecord = Path(text::path(core->GetAppContext()->GetSettingsHome())) / "unfinished-batch";

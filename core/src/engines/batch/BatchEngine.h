@@ -27,7 +27,7 @@ public:
     CBatchEngine();
     ~CBatchEngine() override;
 
-    int Initialize(QuillmarkCore* core) override;
+    int Initialize(IEngineHost* core) override;
     int Start(bool silent, const wxString& pin) override;
     int Pause() override;
     int Resume() override;

@@ -3,14 +3,14 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/XmlHelper.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/util/ReviewProgram.h"
 
 namespace text = cordelapi::text;
 
-int CCaptureXmlEngine::Initialize(QuillmarkCore* core) {
+int CCaptureXmlEngine::Initialize(IEngineHost* core) {
     const int result = CBatchEngine::Initialize(core);
     if (result == EngineSuccess && WantsReviewProgram()) {
         const bool isInstalled = GetSettings().sampling.pdfViewer == CKofaxXmlEngineDescriptor::QM_PDF_PANE;

@@ -8,7 +8,7 @@ class CKofaxXmlEngineDescriptor;
 class CCaptureXmlEngine : public CBatchEngine {
 public:
     ~CCaptureXmlEngine() override { EndWork(); }
-    int Initialize(QuillmarkCore* core) override;
+    int Initialize(IEngineHost* core) override;
     wxString GetEngineName() override;
 
 private:

@@ -4,8 +4,8 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/Filing.h"
 #include "platform/Log.h"
 
@@ -39,7 +39,7 @@ wxString FilestoreEngine::GetEngineName() {
     return CMsg::Text(msg::FilestoreName);
 }
 
-int FilestoreEngine::Initialize(QuillmarkCore* core) {
+int FilestoreEngine::Initialize(IEngineHost* core) {
     const int result = CBaseEngine::Initialize(core);
     m_settings = GetConfig()->GetFilestoreProperties();
     if (!m_settings) return EngineUnsupported;

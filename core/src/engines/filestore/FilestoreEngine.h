@@ -38,7 +38,7 @@ public:
     FilestoreEngine();
     ~FilestoreEngine() override;
 
-    int Initialize(QuillmarkCore* core) override;
+    int Initialize(IEngineHost* core) override;
     int Start(bool silent, const wxString& pin) override;
     int Pause() override;
     int Resume() override;

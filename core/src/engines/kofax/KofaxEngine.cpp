@@ -8,8 +8,8 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/batch/NamedFiles.h"
 #include "platform/Log.h"
 

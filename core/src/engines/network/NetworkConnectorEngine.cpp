@@ -4,8 +4,8 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/Filing.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "platform/Log.h"
@@ -22,7 +22,7 @@ wxString NetworkConnectorEngine::GetEngineName() {
     return CMsg::Text(msg::NetworkName);
 }
 
-int NetworkConnectorEngine::Initialize(QuillmarkCore* core) {
+int NetworkConnectorEngine::Initialize(IEngineHost* core) {
     const int result = CBaseEngine::Initialize(core);
     if (CheckPaths()) return result;
     core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadFolders));

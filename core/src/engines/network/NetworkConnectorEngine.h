@@ -6,7 +6,7 @@
 // document is signed on the thread of the connection that asks for it.
 class NetworkConnectorEngine : public CBaseEngine {
 public:
-    int Initialize(QuillmarkCore* core) override;
+    int Initialize(IEngineHost* core) override;
     wxString GetEngineName() override;
 
     using CBaseEngine::Sign;

@@ -1,8 +1,8 @@
 #include "core/src/engines/node/QmProEngine.h"
 
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/util/Texts.h"
 #include "platform/Log.h"
 
@@ -34,7 +34,7 @@ void CQmProEngine::Log(event::Severity severity, event::Module module, const wxS
     GetCore()->LogEvent(severity, module, message);
 }
 
-int CQmProEngine::Initialize(QuillmarkCore* core) {
+int CQmProEngine::Initialize(IEngineHost* core) {
     const int result = CBaseEngine::Initialize(core);
     m_settings = GetConfig()->GetQMProDescriptor();
     auto connection = std::make_unique<database::Connection>(m_settings->GetDSN(), m_settings->GetUser(),

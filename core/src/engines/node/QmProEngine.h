@@ -16,7 +16,7 @@ public:
     CQmProEngine();
     ~CQmProEngine() override;
 
-    int Initialize(QuillmarkCore* core) override;
+    int Initialize(IEngineHost* core) override;
     int Start(bool silent, const wxString& pin) override;
     int Pause() override;
     int Resume() override;

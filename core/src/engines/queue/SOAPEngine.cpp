@@ -6,8 +6,8 @@
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 #include "core/src/util/CertificateFile.h"
@@ -34,7 +34,7 @@ wxString CSOAPEngine::GetEngineName() {
     return CMsg::Text(msg::QueueName);
 }
 
-int CSOAPEngine::Initialize(QuillmarkCore* core) {
+int CSOAPEngine::Initialize(IEngineHost* core) {
     CBaseEngine::Initialize(core);
     // Files that hold a hash value get a plain signature of it.
     cordelapi::core::CSignatureDescriptor& digest = DigestSettings();
@@ -62,8 +62,7 @@ int CSOAPEngine::Initialize(QuillmarkCore* core) {
 void CSOAPEngine::Leave() {
     const bool hasRun = m_presence >= 0;
     if (!hasRun) m_presence = platform::Descriptor(m_spool.c_str(), O_RDONLY | O_DIRECTORY);
-    const bool isLast =
-        m_presence < 0 || ::flock(m_presence, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+    const bool isLast = m_presence < 0 || ::flock(m_presence, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
     if (isLast) UpdateEngineStatus(QueueDatabase::Stopped);
     if (isLast && hasRun && !DeleteSignCertFile())
         logger.warn("the file of the signing certificate could not be deleted");

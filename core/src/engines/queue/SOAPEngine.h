@@ -14,7 +14,7 @@ public:
     CSOAPEngine();
     ~CSOAPEngine() override;
 
-    int Initialize(QuillmarkCore* core) override;
+    int Initialize(IEngineHost* core) override;
     int Start(bool silent, const wxString& pin) override;
     int Pause() override;
     int Resume() override;

@@ -2,8 +2,8 @@
 // each document has a row of its own.
 #include <algorithm>
 
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 

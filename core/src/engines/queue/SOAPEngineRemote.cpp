@@ -1,8 +1,8 @@
 // Tasks whose documents a remote service signs: each row goes through as many steps as its signer needs.
 #include <algorithm>
 
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 
 namespace {
@@ -82,8 +82,8 @@ void CSOAPEngine::EndStep(const wxString& file, SignResultDescriptor& result) {
 int CSOAPEngine::ReportStep(const QueueTask& row, const SignResultDescriptor& result) {
     if (result.result == LeftInPlace) {
         // The service may have got the TAN without an answer reaching us, so it is asked first.
-        const int status = row.statusBefore == QueueTask::TanReceived ? int(QueueTask::SignatureAwaited)
-                                                                      : row.statusBefore;
+        const int status =
+            row.statusBefore == QueueTask::TanReceived ? int(QueueTask::SignatureAwaited) : row.statusBefore;
         m_database->UpdateDocumentStatus(row.id, status);
         return status;
     }

@@ -3,8 +3,8 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/core/QuillmarkCore.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "core/src/remotesign/SignParams.h"
@@ -119,8 +119,8 @@ bool CSOAPEngine::Take(QueueTask& row, TaskClaim& claim) {
 bool CSOAPEngine::SignDocument(QueueTask row) {
     // Each would wait for the service's time-out again.
     if (!row.remote.IsFirst() && Clock::now() < m_serviceBack) return false;
-    logger.debug("task ", row.id, " [", text::utf8(row.localFilename), "]: ",
-                 text::utf8(CRemoteSignTaskDescriptor::StepText(row.remote.step)));
+    logger.debug("task ", row.id, " [", text::utf8(row.localFilename),
+                 "]: ", text::utf8(CRemoteSignTaskDescriptor::StepText(row.remote.step)));
     Document document{row.id, TaskClaim(m_spool, row.id)};
     if (!Take(row, document.claim)) return false;
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
