@@ -450,6 +450,23 @@ TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
     ASSERT_TRUE(batch_record::Write(record, forged));
     engine.Look();
     EXPECT_TRUE(fs::exists(m_home / "secret.pdf"));
+
+    // Nor one that belongs to somebody else: it could have documents deleted.
+    if (::geteuid() != 0) return;
+    WritePdfs("in/", {"theirs"});
+    forged.documents.clear();
+    forged.documents.emplace_back(m_home / "in/theirs.pdf").fate = BatchDocument::Delivered;
+    forged.documents[0].facts = platform::fileFacts(m_home / "in/theirs.pdf");
+    ASSERT_TRUE(batch_record::Write(record, forged));
+    ASSERT_EQ(::chown(record.c_str(), 1, 1), 0);
+    engine.Look();
+    EXPECT_TRUE(fs::exists(m_home / "in/theirs.pdf"));
+    // Or has no end.
+    Write("index/in/.b.unfinished", "");
+    fs::resize_file(m_home / "index/in/.b.unfinished", uintmax_t(1) << 42);
+    Write("index/in/c.xml", XmlIndex({"theirs"}));
+    engine.Look();
+    EXPECT_TRUE(fs::exists(m_home / "out/theirs.pdf"));
 }
 
 TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
@@ -594,6 +611,18 @@ TEST_F(BatchEngine, KodakOperatorIsToldOnceWhatStays) {
     for (const int patience : {600, 600, 0}) engine.Look(std::chrono::seconds(patience));
     EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Format(msg::IndexNamesOtherFolder, wxString("D:\\scans")),
                                              CMsg::Text(msg::BadIndexFile)));
+
+    // It leaves as soon as there is room for it.
+    fs::remove(m_home / "error/b.xml");
+    if (const lab::FullDisk disk(m_home / "error"); disk) {
+        Write("in/b.xml", KodakIndex("B", "D:\\scans"));
+        engine.Look();
+        EXPECT_TRUE(fs::exists(m_home / "in/b.xml"));
+        disk.makeRoom();
+        engine.Look();
+        EXPECT_TRUE(fs::exists(m_home / "error/b.xml"));
+        m_events.Take();
+    }
 
     WritePdfs("in/B/", {"1"});
     Write("in/b.xml", KodakIndex("B", m_home / "in/B"));

@@ -205,6 +205,7 @@ void CBatchEngine::ProcessIndex(const Path& file) {
         Log(event::Error, batch, CMsg::Text(msg::BadIndexFile));
     if (!isInvalid || FileIndex(batch)) return;
     batch.documents.clear();
+    batch.owner.reset();  // which counts for documents
     batch_record::Write(record, batch);  // so that it isn't read and reported again
 }
 

@@ -269,11 +269,20 @@ void CBatchEngine::FinishInterrupted() {
     std::vector<Path> records = batch_record::In(m_kind.indexInput);
     if (platform::fileFacts(m_ownRecord)) records.push_back(m_ownRecord);
     for (const Path& record : records) {
+        std::optional<Batch> batch;
         try {
-            if (auto batch = batch_record::Read(record)) FinishInterrupted(*batch);
+            batch = batch_record::Read(record);
+            if (!batch && IsNews(record))
+                logger.error(record.native(), " is left to the server that wrote it: ", std::strerror(errno));
         } catch (const std::runtime_error& error) {
             logger.error(record.native(), ": ", error.what());
             ::unlink(record.c_str());
+        }
+        try {
+            if (batch) FinishInterrupted(*batch);
+        } catch (const std::exception& error) {  // the record is still needed
+            logger.error(batch->index.native(), " waits: ", error.what());
+            Postpone(*batch);
         }
     }
 }
@@ -303,7 +312,7 @@ void CBatchEngine::FinishInterrupted(Batch& batch) {
     MoveFiles(batch);
 }
 
-// Whoever may drop index files can drop records, too.
+// Servers that share our index folder may have other folders for documents.
 bool CBatchEngine::IsWithinFolders(const Batch& batch) const {
     if (batch.owner || batch.index.parent_path() != m_kind.indexInput) return false;
     for (const BatchDocument& document : batch.documents) {

@@ -1,5 +1,7 @@
 #include "core/src/engines/batch/BatchRecord.h"
 
+#include <unistd.h>
+
 #include <charconv>
 #include <stdexcept>
 
@@ -12,6 +14,7 @@ namespace {
 
 constexpr int64_t oldAge = 6 * 24 * 3600;  // other servers drop such copies after a week
 constexpr const char* ending = ".unfinished";
+constexpr size_t mostBytes = 256 << 20;
 
 // Fields that each end with a NUL, the one octet that no path holds.
 class Writer {
@@ -62,6 +65,17 @@ private:
     std::string_view m_rest;
 };
 
+// Records have documents moved and deleted, and whoever may drop index files can drop one, too.
+bool IsOurs(const platform::FileFacts& record, const platform::Path& folder) {
+    if (record.owner == ::geteuid() || record.owner == 0) return true;
+    // On some network shares all files belong to one user, whoever writes them.
+    const platform::Path probe = StagingPath(folder);
+    const platform::Descriptor opened(probe.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+    const auto facts = platform::fileFacts(opened);
+    if (facts) ::unlink(probe.c_str());
+    return facts && facts->owner == record.owner;
+}
+
 }
 
 platform::Path batch_record::FileFor(const platform::Path& index) {
@@ -85,18 +99,26 @@ bool batch_record::Write(const platform::Path& file, const Batch& batch) {
         for (const StagedDocument& output : document.outputs)
             add(path(output.copy), output.source, output.target);
     }
-    return platform::writeFile(file, platform::bytesOf(out.text()), platform::folderMode);
+    // Nobody else may change it, where the file system knows access rights.
+    const platform::ByteView record = platform::bytesOf(out.text());
+    return platform::writeFile(file, record, 0600) ||
+           (errno == EPERM && platform::writeFile(file, record, platform::folderMode));
 }
 
 std::optional<Batch> batch_record::Read(const platform::Path& file) {
-    const auto content = platform::readFile(file);
+    const platform::SourceFile opened(file.parent_path(), file);
+    if (!opened) return std::nullopt;
+    if (!IsOurs(opened.opened(), file.parent_path())) {
+        errno = EPERM;
+        return std::nullopt;
+    }
+    const auto content = platform::readFile(opened.content(), mostBytes);
     if (!content) return std::nullopt;
     Reader in({reinterpret_cast<const char*>(content->data()), content->size()});
     Batch batch;
     batch.record = file;
     batch.resumed = true;
-    const auto facts = platform::fileFacts(file);
-    batch.isOld = facts && platform::now().time - facts->modified > oldAge;
+    batch.isOld = platform::now().time - opened.opened().modified > oldAge;
     batch.index = in.field();
     batch.indexFacts = in.facts(batch.index);
     batch.name = text::fromUtf8(in.field());
@@ -105,7 +127,8 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
     if (const int64_t owner = in.number(); owner >= 0) batch.owner = uint32_t(owner);
     for (int64_t documents = in.number(); documents > 0; --documents) {
         BatchDocument& document = batch.documents.emplace_back(in.field());
-        document.fate = BatchDocument::Fate(in.field().front());
+        const std::string_view fate = in.field();
+        document.fate = fate.empty() ? BatchDocument::Kept : BatchDocument::Fate(fate.front());
         document.facts = in.facts(document.file);
         document.signedOnce = in.number();
         for (int64_t outputs = in.number(); outputs > 0; --outputs) {

@@ -11,7 +11,7 @@ platform::Path FileFor(const platform::Path& index);
 std::vector<platform::Path> In(const platform::Path& indexFolder);
 
 bool Write(const platform::Path& file, const Batch& batch);
-// Nothing when it can't be read; throws when it is none.
+// Nothing when it can't be read, or somebody else wrote it (EPERM); throws when it is none.
 std::optional<Batch> Read(const platform::Path& file);
 
 }
