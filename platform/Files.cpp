@@ -78,10 +78,11 @@ bool makeFolders(const Path& folder) {
 bool takeRights(const Path& file, const Path& from) {
     struct stat facts;
     if (::stat(from.c_str(), &facts) != 0) return false;
-    // Only root may give files away; the group may be one of our own.
-    const bool given = ::chown(file.c_str(), facts.st_uid, facts.st_gid) == 0 ||
-                       ::chown(file.c_str(), uid_t(-1), facts.st_gid) == 0;
-    return ::chmod(file.c_str(), facts.st_mode & 07777) == 0 && given;
+    // Only root may give files away; the group may be one of our own. A link that somebody has put in the
+    // place of our file leads to another one, whose rights stay.
+    const bool given = ::lchown(file.c_str(), facts.st_uid, facts.st_gid) == 0 ||
+                       ::lchown(file.c_str(), uid_t(-1), facts.st_gid) == 0;
+    return ::fchmodat(AT_FDCWD, file.c_str(), facts.st_mode & 07777, AT_SYMLINK_NOFOLLOW) == 0 && given;
 }
 
 Writer writerOf(int openFile) {

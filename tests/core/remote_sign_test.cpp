@@ -327,6 +327,18 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     ASSERT_EQ(Sign("a.pdf", "cancel"), EngineSuccess);
     fails("cancel", CMsg::Text(msg::RemoteCancelled), Step::WAITING_SIGN);
 
+    // Who may write beside the document could have had a file of ours copied there.
+    fs::create_directory(m_home / "private");
+    lab::writeFile(m_home / "private/key", platform::bytesOf(lab::onePagePdf("key")));
+    ASSERT_EQ(Sign("a.pdf", "wait"), EngineSuccess) << m_result.message;
+    for (const auto& file : fs::directory_iterator(m_home / "spool"))
+        if (file.path().filename().native().starts_with(".remote-")) {
+            fs::remove(file);
+            fs::create_symlink(m_home / "private/key", file);
+        }
+    Sign("a.pdf", "wait", Step::WAITING_SIGN);
+    fails("wait", CMsg::Text(msg::RemoteNoLongerPrepared), Step::WAITING_SIGN);
+
     Settings(*m_core).GetRemoteSignDescriptor()->SetPassword("wrong");
     fails("", CMsg::Text(msg::SignMeInvalidLogin));
     Settings(*m_core).GetRemoteSignDescriptor()->SetPassword("secret");

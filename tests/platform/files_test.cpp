@@ -101,6 +101,10 @@ TEST_F(FilesTest, AccessRights) {
     EXPECT_EQ(modeOf("new"), usual);
     EXPECT_TRUE(takeRights(root / "new", root / "a"));
     EXPECT_EQ(modeOf("new"), 0600u);
+    // Somebody may have put a link in the place of what was written.
+    std::filesystem::create_symlink(root / "new", root / "link");
+    EXPECT_FALSE(takeRights(root / "link", root / "fresh"));
+    EXPECT_EQ(modeOf("new"), 0600u);
 }
 
 TEST_F(FilesTest, MovesAcrossFileSystems) {

@@ -30,15 +30,24 @@ using State = CRemoteSignProcessState;
 
 namespace {
 
+constexpr size_t largestCertificate = 1 << 20;
+
 // Services sign with these only.
 const platform::DigestAlgorithm& HashFor(const cordelapi::core::CSignatureDescriptor& settings) {
     const int number = settings.getSignatureHashAlgo();
     return hashAlgorithm(number >= 1 && number <= 3 ? number : 1);
 }
 
+// What an earlier step has left. Others may write to that folder, and could have put a link to a file of ours
+// in its place.
+platform::SourceFile OpenKept(const platform::Path& file) {
+    return {file.parent_path(), file};
+}
+
 // What the service signs: the prepared copy is the document without the room for its signature.
 std::optional<platform::Bytes> DigestOf(const RemoteSignDocument& document) {
-    return cordelapi::hash::CFileHash().getRawHash(text::fromBytes(document.Open().path().native()),
+    const platform::SourceFile prepared = OpenKept(document.Open().path());
+    return cordelapi::hash::CFileHash().getRawHash(text::fromBytes(prepared.content().native()),
                                                    HashFor(document.settings).fileHash);
 }
 
@@ -79,7 +88,8 @@ void Keep(wxString& known, const wxString& told) {
 // The page shows who was named.
 bool IsSignedByNamed(const RemoteSignDocument& document, const CRemoteSignResult& reply,
                      const platform::Bytes& signature) {
-    auto named = platform::readFile(document.SignerFile(document.Open()));
+    const platform::SourceFile kept = OpenKept(document.SignerFile(document.Open()));
+    auto named = platform::readFile(kept.content(), largestCertificate);
     if (!named && reply.signcert) named = reply.signcert->certdata;
     return !named || named->empty() || CordelCrypto::CPKCS7::GetSignerCertEx(signature, 0) == *named;
 }
@@ -341,7 +351,7 @@ bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemot
     if (signature.errorcode != 0)
         status = {signature.errorcode, signature.errormessage, 0};
     else if (!parameters.loadFromFile(source + CSignParams::getFileExtension()) ||
-             !platform::copyFile(document.Open().path(), place.path()))
+             !platform::copyFile(OpenKept(document.Open().path()).content(), place.path()))
         status.setErrorDescription(CMsg::Text(msg::RemoteNoLongerPrepared));
     else if (!signature.signdata.empty())
         status = provider->SignDocumentRemoteComplete(
