@@ -26,9 +26,10 @@ public:
     FullDisk(const FullDisk&) = delete;
 
     explicit operator bool() const { return m_isThere; }  // not everybody may mount one
-    void makeRoom() const {
+    void makeRoom(int files = 1000) const {
         std::filesystem::remove(m_folder / ".rest");
-        ::mount("tmpfs", m_folder.c_str(), "tmpfs", MS_REMOUNT, "nr_inodes=1000");
+        const std::string inodes = "nr_inodes=" + std::to_string(files + 1);  // one for the folder
+        ::mount("tmpfs", m_folder.c_str(), "tmpfs", MS_REMOUNT, inodes.c_str());
     }
 
 private:

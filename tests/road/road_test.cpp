@@ -299,6 +299,20 @@ TEST(Road, DocumentsWaitWhileTheirOwnFolderTakesNone) {
     expectSigned(server.path("out/sub/a.pdf"));
 }
 
+TEST(Road, DocumentsWaitWhileThereIsRoomOnlyForTheirSignature) {
+    Server server;
+    fs::create_directory(server.path("out/sub"));  // in the upper one the server keeps a file of its own
+    const lab::FullDisk disk(server.path("out/sub"), lab::FullDisk::Inodes);
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    disk.makeRoom(1);
+    server.drop("sub/a.txt", "a letter");
+    server.start();
+    EXPECT_TRUE(server.says("Error with copy of the origin document")) << server.output();
+    disk.makeRoom();
+    EXPECT_TRUE(server.finishes()) << server.output();
+    EXPECT_THAT(server.files("error"), IsEmpty());
+}
+
 TEST(Road, TimeStampServerGoesAndComesBack) {
     Server server({stampedPdfs, timestampsFrom(lab::get().tsaUrl())});
     lab::get().tsaWorks = false;

@@ -25,10 +25,12 @@ platform::Path PathOf(const wxString& path) {
 }
 
 bool Moved(bool done, const TaskDocumentDescriptor& document, const wxString& to) {
-    if (!done)
-        logger.error(document.getSourcePath().native(), " can't be brought to ", PathOf(to).native(), ": ",
-                     std::strerror(errno));
-    return done;
+    if (done) return true;
+    const int problem = errno;
+    logger.error(document.getSourcePath().native(), " can't be brought to ", PathOf(to).native(), ": ",
+                 std::strerror(problem));
+    errno = problem;
+    return false;
 }
 
 // Somebody hands in "a.txt" and "a.txt.p7s": the second must not replace the signature that the first has
@@ -149,6 +151,7 @@ bool filing::Deliver(IEventLog& events, const TaskDocumentDescriptor& document, 
     const platform::TargetFile place = PlaceOf(document.getDestdir(), PathOf(document.getDestfile()));
     const platform::Path& target = place.path();
     const platform::Path written = place.beside(PathOf(signedFile).filename());
+    int problem = 0;
     if (platform::fileFacts(written)) {
         const platform::SourceFile& source = document.getSource();
         if (IsSame(source, target)) return true;
@@ -157,11 +160,14 @@ bool filing::Deliver(IEventLog& events, const TaskDocumentDescriptor& document, 
                          " is the signature of another document and stays");
         else if (Moved(Copy(source, target), document, document.getDestfile()))
             return true;
+        else
+            problem = errno;
         // A signature without its document is of no use, and beside an older one it would be wrong.
         ::unlink(written.c_str());
     }
     events.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(),
                     CMsg::Text(msg::SourceNotCopied));
+    errno = problem;
     return false;
 }
 

@@ -43,9 +43,9 @@ bool Backup(IEventLog& events, const TaskDocumentDescriptor& document);
 bool HasSignature(const platform::Path& file);
 
 // After signing, when signedFile is there: copies the source to its destination file where the signature
-// stands beside it (processingMode says so). When that is not possible, the signature is gone again. The
-// source may be deleted as soon as the copy is safe: for many documents at once that costs hardly more than
-// for one.
+// stands beside it (processingMode says so). When that is not possible, the signature is gone again and
+// errno says why. The source may be deleted as soon as the copy is safe: for many documents at once that
+// costs hardly more than for one.
 bool Deliver(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
              int processingMode);
 // Deliver with all that follows: deletes the source, or files it as by Reject where the answer is false.

@@ -150,8 +150,11 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
             if (result.signedFile.empty()) {
                 LetWait(arrived, false);  // for the signer, who confirms elsewhere
             } else if (!filing::Deliver(*GetCore(), task.document, result.signedFile, task.processingMode)) {
+                // Asked now: without the signature there may be room again, but not for both.
+                const bool isFull = errno == ENOSPC || errno == EDQUOT;
+                if (isFull) LetWait(arrived, false);
                 result.signedFile.clear();
-                result.result = Failed;
+                result.result = isFull ? LeftInPlace : Failed;
             } else if (m_settings->IsUseMetafile()) {
                 DeliverMetaFile(task, arrived);
             }
