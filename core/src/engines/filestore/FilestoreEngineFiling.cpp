@@ -78,10 +78,11 @@ int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument
         return LeftInPlace;
     }
 
-    bool filed = isSigned || filing::Reject(*GetCore(), task.document);
+    const auto remove = [&] { return source.remove() || errno == ENOENT; };
     // What was converted is filed in place of its image.
-    if (filed && !isSigned && task.converted) filed = platform::SyncTogether::syncNow();
-    if (filed && (isSigned || task.converted)) filed = source.remove() || errno == ENOENT;
+    const bool filed = isSigned ? remove()
+                                : filing::Reject(*GetCore(), task.document) &&
+                                      (!task.converted || (platform::SyncTogether::syncNow() && remove()));
     if (task.converted) ::unlink(task.document.getSourcePath().c_str());
     if (!filed) {
         logger.error(arrived.native(), " stays: ", std::strerror(errno));
