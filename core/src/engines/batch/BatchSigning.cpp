@@ -216,10 +216,6 @@ CBatchEngine::Turn CBatchEngine::Stage(CTaskDescriptor& task, BatchDocument& doc
         return Turn::Done;
     }
     if (answer != EngineSuccess) return Turn::Failed;
-    if (!signature) {
-        log(event::Error, msg::NotSignable);
-        return Turn::Failed;
-    }
     if (IsBeside(task.processingMode) && !StageCopy(task, document)) {
         log(event::Error, msg::SourceNotCopied);
         return Turn::Failed;
