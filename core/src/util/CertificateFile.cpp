@@ -10,9 +10,3 @@ bool IsCertificateFile(const platform::Path& file) {
     const auto content = platform::readFile(file, 1 << 20);
     return content && platform::certFacts(*content);
 }
-
-bool ShowCertificate(platform::ByteView certificate) {
-    const platform::Path folder = platform::privateTempFolder();
-    return !folder.empty() && SaveCertificate(folder / "csign0000.cer", certificate) &&
-           platform::openWithViewer(folder / "csign0000.cer");
-}

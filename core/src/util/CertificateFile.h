@@ -6,5 +6,3 @@
 bool SaveCertificate(const platform::Path& file, platform::ByteView certificate);
 // Whether it is a file as the function above writes them, which holds nothing else.
 bool IsCertificateFile(const platform::Path& file);
-// Shown with the desktop's viewer.
-bool ShowCertificate(platform::ByteView certificate);
