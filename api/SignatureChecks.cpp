@@ -23,6 +23,14 @@ void clear(char* report) {
     if (report) *report = '\0';
 }
 
+// Hashes the file with what a signature asks for; empty when it can't be read.
+CPKCS7::Digests digestsOf(const char* path) {
+    return [path](platform::HashAlg algorithm) {
+        auto digest = platform::digestFile(algorithm, textOf(path));
+        return digest ? std::move(digest->value) : Bytes();
+    };
+}
+
 int checkDetached(const char* dataPath, const char* signaturePath, uint32_t checks, uint32_t revocation,
                   const char* revocationLocation, int validityModel, Report kind, char* report) {
     return api::guarded("checkDetached", noData, [&]() -> int {
@@ -30,12 +38,8 @@ int checkDetached(const char* dataPath, const char* signaturePath, uint32_t chec
         if (!platform::isReadable(textOf(dataPath))) return noData;
         const auto signature = platform::readFile(textOf(signaturePath));
         if (!signature) return noSignatureFile;
-        const auto digestOf = [&](platform::HashAlg algorithm) {
-            const auto digest = platform::digestFile(algorithm, textOf(dataPath));
-            return digest ? digest->value : Bytes();
-        };
         const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
-        return api::report(kind, CVerifyMsg::CheckSignHash(*signature, digestOf, options), report);
+        return api::report(kind, CVerifyMsg::CheckSignHash(*signature, digestsOf(dataPath), options), report);
     });
 }
 
@@ -79,11 +83,8 @@ int CheckTsrExt(const char* dataPath, const char* responsePath, uint32_t checks,
         const auto tstInfo = CPKCS7::GetData(token);
         if (!tstInfo || tstInfo->empty()) return api::noContent;
 
-        const auto digestOf = [&](platform::HashAlg algorithm) {
-            auto digest = platform::digestFile(algorithm, textOf(dataPath));
-            return digest ? std::move(digest->value) : platform::Bytes();
-        };
         const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
-        return api::report(Report::timestamp, CVerifyMsg::CheckTSR(token, digestOf, options), report);
+        return api::report(Report::timestamp, CVerifyMsg::CheckTSR(token, digestsOf(dataPath), options),
+                           report);
     });
 }
