@@ -35,6 +35,9 @@ TEST_F(Signing, DetachedAndEnveloping) {
             ASSERT_EQ(SignDocumentDetached2008(input.c_str(), output.c_str(), signer, nullptr, 1, nullptr, 0),
                       0);
             EXPECT_TRUE(lab::cmsVerifies(output, input, {"-cades"}));
+            uint32_t size = 0;
+            EXPECT_EQ(GetPKCS7Size(signer, &size, 1), 0);
+            EXPECT_TRUE(timestamp || std::filesystem::file_size(output) <= size);
             ASSERT_EQ(
                 SignDocumentEnveloped2008(input.c_str(), output.c_str(), signer, nullptr, 3, nullptr, 0), 0);
             EXPECT_TRUE(lab::cmsVerifies(output));
@@ -45,6 +48,9 @@ TEST_F(Signing, DetachedAndEnveloping) {
     EXPECT_EQ(SignDocumentDetached(missing.c_str(), output.c_str(), lab::rsa, nullptr), -1012);
     EXPECT_EQ(SignDocumentDetached(input.c_str(), input.c_str(), lab::rsa, nullptr), -35);
     EXPECT_EQ(SignDocumentDetached(input.c_str(), output.c_str(), 99, nullptr), -24);
+    uint32_t size = 5;
+    EXPECT_EQ(GetPKCS7Size(GetNumCert(), &size, 1), -28);
+    EXPECT_EQ(size, 5u);
 }
 
 // Not the error of a lost card, for which a server would end its session.
@@ -94,19 +100,6 @@ TEST_F(Signing, HashOfAFile) {
     ASSERT_EQ(SignHash(input.c_str(), output.c_str(), lab::rsa, 1, nullptr), 0);
     EXPECT_TRUE(lab::cmsVerifies(output, input));
     EXPECT_EQ(SignHash(file("missing.txt").c_str(), output.c_str(), lab::rsa, 1, nullptr), -1012);
-}
-
-TEST_F(Signing, SizeIsAnUpperBound) {
-    const auto input = file("letter.txt"), output = file("letter.p7s");
-    for (int signer : {lab::rsa, lab::p256, lab::p521}) {
-        uint32_t size = 0;
-        ASSERT_EQ(GetPKCS7Size(signer, &size, 1), 0);
-        ASSERT_EQ(SignDocumentDetached2008(input.c_str(), output.c_str(), signer, nullptr, 1, nullptr, 0), 0);
-        EXPECT_LE(std::filesystem::file_size(output), size);
-    }
-    uint32_t size = 5;
-    EXPECT_EQ(GetPKCS7Size(GetNumCert(), &size, 1), -28);
-    EXPECT_EQ(size, 5u);
 }
 
 TEST_F(Signing, Sessions) {
