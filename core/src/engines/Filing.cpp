@@ -171,22 +171,6 @@ bool filing::Deliver(IEventLog& events, const TaskDocumentDescriptor& document, 
     return false;
 }
 
-bool filing::Store(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
-                   int processingMode) {
-    const platform::TargetFile place = PlaceOf(document.getDestdir(), PathOf(document.getDestfile()));
-    const platform::Path written = place.beside(PathOf(signedFile).filename());
-    if (!platform::fileFacts(written) || !Deliver(events, document, signedFile, processingMode)) {
-        Reject(events, document);
-        return false;
-    }
-    const platform::SourceFile& source = document.getSource();
-    if (IsSame(source, written) || IsSame(source, place.path())) return true;
-    // What has taken its place is another document.
-    if (platform::SyncTogether::syncNow() && (source.remove() || errno == ESTALE)) return true;
-    logger.error(document.getSourcePath().native(), " can't be deleted: ", std::strerror(errno));
-    return false;
-}
-
 bool filing::Reject(IEventLog& events, const TaskDocumentDescriptor& document) {
     const platform::SourceFile& source = document.getSource();
     const auto move = [&] {

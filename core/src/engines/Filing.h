@@ -48,9 +48,6 @@ bool HasSignature(const platform::Path& file);
 // costs hardly more than for one.
 bool Deliver(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
              int processingMode);
-// Deliver with all that follows: deletes the source, or files it as by Reject where the answer is false.
-bool Store(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
-           int processingMode);
 
 // Moves the source of a document that could not be signed to its error file. Another document of that name
 // that still lies there gets a number.
