@@ -430,11 +430,16 @@ TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
     }
     const fs::path record = batch_record::FileFor(batch.index);
     ASSERT_TRUE(batch_record::Write(record, batch));
+    // It was just being deleted.
+    const std::string inode = std::to_string(platform::fileFacts(m_home / "in/placed.pdf")->inode);
+    const fs::path hidden = m_home / "in" / (".placed.pdf." + inode + ".removed");
+    fs::rename(m_home / "in/placed.pdf", hidden);
     for (const std::string name : {"replaced", "corrected", "missing"}) Write("in/" + name + ".pdf", "newer");
     for (const std::string name : {"placed", "replaced", "filed"})
         Write("out/" + name + ".pdf", "of another server");
     engine.Look();
     EXPECT_THAT(Files("in"), UnorderedElementsAre("replaced.pdf", "corrected.pdf", "missing.pdf"));
+    EXPECT_FALSE(fs::exists(hidden));
     EXPECT_THAT(Files("error"), ElementsAre("rejected.pdf"));
     EXPECT_THAT(Files("out"), UnorderedElementsAre("waits.pdf", "placed.pdf", "replaced.pdf", "filed.pdf"));
     EXPECT_EQ(Text("out/waits.pdf"), "old copy");

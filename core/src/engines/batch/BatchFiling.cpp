@@ -308,6 +308,11 @@ void CBatchEngine::FinishInterrupted(Batch& batch) {
     for (BatchDocument& document : batch.documents)
         for (StagedDocument& output : document.outputs)
             if (platform::isBelow(m_kind.output, output.copy)) output.root = m_kind.output;
+    std::set<Path> folders;
+    for (const BatchDocument& document : batch.documents)
+        if (platform::isBelow(m_kind.input, document.file)) folders.insert(document.file.parent_path());
+    for (const Path& folder : folders)
+        platform::putBackHidden(platform::TargetFile(m_kind.input, folder / "*").beside(""));
     SyncTogether together;
     MoveFiles(batch);
 }

@@ -54,7 +54,9 @@ public:
     // start of the machine.
     platform::FileFacts facts(const platform::Path& file) {
         platform::FileFacts facts{};
-        if (const auto now = platform::fileFacts(file)) facts.device = now->device;
+        auto now = platform::fileFacts(file);
+        if (!now) now = platform::fileFacts(file.parent_path());  // it may be hidden for a moment
+        if (now) facts.device = now->device;
         facts.inode = uint64_t(number());
         facts.size = uint64_t(number());
         facts.modifiedNanoseconds = number();
