@@ -9,7 +9,6 @@
 #include <mutex>
 #include <optional>
 
-#include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureDescriptor.h"
 #include "apiext/src/SignatureStatus.h"
 #include "core/src/engines/ISignatureEngine.h"
@@ -21,17 +20,23 @@ class CRemoteSignBatchItem;
 class CRemoteSignProcessor;
 class CRemoteSignTaskDescriptor;
 class IRemoteSignConnector;
-struct FSmartCardInfos;
 struct RemoteSignDocument;
+class SigningSession;
 class TaskDocumentDescriptor;
 namespace Quillmark::Configuration {
 class CConfiguration;
 }
 namespace cordelapi::core {
-class CCertRaw;
 class CSignatureProvider;
 class CVerificationResult;
 }
+
+// What Sign answers, and what its result descriptor says.
+struct SigningOutcome {
+    int answer = EngineSuccess;
+    int result = 0;
+    bool stopsCore = false;
+};
 
 // What all engines have in common: the signing session, its limits and counters, the settings for each kind
 // of document, and the signing of one document.
@@ -111,13 +116,6 @@ protected:
     static void EndRemoteDialogue(const CTaskDescriptor& task);
 
     // What signing consists of, for those who do it in steps of their own.
-
-    // What Sign answers, and what its result descriptor says.
-    struct Outcome {
-        int answer = EngineSuccess;
-        int result = 0;
-        bool stopsCore = false;
-    };
     const cordelapi::core::CSignatureDescriptor& SettingsFor(const CTaskDescriptor& task) const {
         return m_settings[KindOf(task)];
     }
@@ -133,7 +131,7 @@ protected:
                            const platform::TargetFile& opened);
     // Replaces the target in one step, so it is never missing. One that is signed in its own place keeps its
     // owner, group and mode.
-    Outcome MoveIntoPlace(const StagedDocument& staged);
+    SigningOutcome MoveIntoPlace(const StagedDocument& staged);
     // What the configuration does with such files, of CSignatureModeDescriptor.
     int ModeOf(int filetype) const;
     // Empty when there is none that only we can read.
@@ -143,55 +141,39 @@ private:
     // The settings prepared for each kind of document.
     enum Kind { Pdf, Other, Image, Image5, Xml, Digest, Fixed, Kinds };
 
-    bool ConfigureProvider();
-    int OpenSession(bool silent, const wxString& pin);
-    std::unique_ptr<cordelapi::core::CSignSession> OpenCardSession(bool silent, const wxString& pin,
-                                                                   bool isNews = true);
-    FSmartCardInfos DescribeCard(bool isNews);  // also in the log if it is news
-    void LogNoSession();
-    void LimitSession();
-    bool CheckSessionConstraint() const;  // false: the session has reached its limit
-
     void PrepareDescriptors();
     Kind KindOf(const CTaskDescriptor& task) const;
 
     void SetState(int state);
     // Runs while the session is open and nobody can close it.
-    int InSession(SignResultDescriptor& result, const std::function<Outcome()>& work);
+    int InSession(SignResultDescriptor& result, const std::function<SigningOutcome()>& work);
     int SignAndPlace(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor* settings,
                      SignResultDescriptor& result, StagedDocument* staged);
-    Outcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
-                         SignResultDescriptor& result, StagedDocument& staged);
+    SigningOutcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
+                                SignResultDescriptor& result, StagedDocument& staged);
     std::function<void()> SuccessReport(const wxString& source,
                                         const cordelapi::core::CSignatureDescriptor& settings,
                                         std::chrono::steady_clock::duration elapsed) const;
-    Outcome PlaceDocument(StagedDocument& staged, SignResultDescriptor& result);
+    SigningOutcome PlaceDocument(StagedDocument& staged, SignResultDescriptor& result);
     void TidyDaily(const TaskDocumentDescriptor& document);
-    std::optional<Outcome> TryAgain(const wxString& source, const platform::Path& copy,
-                                    cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
-                                    cordelapi::core::CSignatureStatus& status);
+    std::optional<SigningOutcome> TryAgain(const wxString& source, const platform::Path& copy,
+                                           cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
+                                           cordelapi::core::CSignatureStatus& status);
     bool ConvertImage(CTaskDescriptor& task);
-    Outcome PassUnsigned(const TaskDocumentDescriptor& document, int mode);
+    SigningOutcome PassUnsigned(const TaskDocumentDescriptor& document, int mode);
     void LogDocumentHash(const wxString& source, const wxString& content,
                          const cordelapi::core::CSignatureDescriptor& settings);
     void ApplyPositions(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
     bool ApplyParameterFile(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
-    cordelapi::core::CSignatureStatus SignWithProvider(const wxString& input, const platform::Path& output,
-                                                       const cordelapi::core::CSignatureDescriptor& settings);
-    bool WantsPinAgain() const {  // the card, before it signs once more
-        return m_signaturesPerPin == 1 && m_session && m_session->getSignatureCount() > 0;
-    }
-    enum Reopening { AfterLoss, GivePinAgain };
-    std::optional<Outcome> ReopenSession(Reopening);
     bool WaitWhileRunning(int seconds) const;
     bool HasRoomForFiles() const;
 
     RemoteSignDocument PrepareRemoteDocument(const CTaskDescriptor& task, bool isFirst);
-    Outcome RemoteFailure(const wxString& source, SignResultDescriptor& result);
-    Outcome PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,
-                                SignResultDescriptor& result, int elapsed);
-    Outcome PlaceBatchItem(CRemoteSignBatchItem& item, RemoteSignDocument& document, bool isAnswered,
-                           int elapsed);
+    SigningOutcome RemoteFailure(const wxString& source, SignResultDescriptor& result);
+    SigningOutcome PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,
+                                       SignResultDescriptor& result, int elapsed);
+    SigningOutcome PlaceBatchItem(CRemoteSignBatchItem& item, RemoteSignDocument& document, bool isAnswered,
+                                  int elapsed);
 
     bool CheckDocument(const wxString& source, const cordelapi::core::CVerificationResult& answer);
 
@@ -199,21 +181,16 @@ private:
     std::atomic<int> m_processed = 0, m_succeeded = 0, m_failed = 0;
     IEngineHost* m_core = nullptr;
     cordelapi::core::CSignatureProvider* m_provider = nullptr;  // the core's
-    // As they were when the engine was initialised and started, whatever the core uses by now.
+    // As it was when the engine was initialised, whatever the core uses by now.
     std::shared_ptr<Quillmark::Configuration::CConfiguration> m_config;
-    std::shared_ptr<const cordelapi::core::CCertRaw> m_certificate;
     std::array<cordelapi::core::CSignatureDescriptor, Kinds> m_settings;
 
     // Held while a document is signed, so that nobody closes the session under it. What follows belongs to
     // its holder.
     std::mutex m_signing;
-    std::unique_ptr<cordelapi::core::CSignSession> m_session;
+    std::unique_ptr<SigningSession> m_session;
     std::unique_ptr<CRemoteSignProcessor> m_remoteProcessor;  // where a remote service signs
     std::atomic<int64_t> m_sessionStart = 0;                  // milliseconds since 1970; 0 without a session
-    int m_signaturesPerPin = -1;                              // the card's limit, where known
-    int m_limitMode = 1;                                      // of CSignatureSessionConstraint
-    long m_limit = 0;
-    std::chrono::steady_clock::time_point m_limitedSince;  // the system's clock may be set meanwhile
     platform::Path m_temporaryFolder;
     std::chrono::steady_clock::time_point m_temporaryFolderSeen{}, m_nextCleaning{};
     std::map<platform::Path, std::chrono::steady_clock::time_point>

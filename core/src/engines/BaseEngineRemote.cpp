@@ -49,7 +49,7 @@ bool CBaseEngine::NeedsTANTransmission() const {
 
 int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* remoteTask,
                             SignResultDescriptor* result) {
-    return InSession(*result, [&]() -> Outcome {
+    return InSession(*result, [&]() -> SigningOutcome {
         const int filetype = task->document.getFiletype();
         const int mode = filetype == FileDigest ? int(Modes::IGNORED) : ModeOf(filetype);
         if (mode == Modes::IGNORED || mode == Modes::MOVE || mode == Modes::COPY)
@@ -64,7 +64,7 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
         if (answer == EngineNotRunning) return {EngineNotRunning, LeftInPlace};
         if (answer != EngineSuccess) return RemoteFailure(task->document.getSourcefile(), *result);
         if (result->remoteState == RemoteComplete) {
-            const Outcome placed =
+            const SigningOutcome placed =
                 PlaceRemoteDocument(*task, documents[0], *result, MillisecondsSince(started));
             if (placed.result == LeftInPlace) {
                 result->FetchLater();
@@ -107,7 +107,7 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, SignResultDescriptor* result)
 }
 
 int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* result) {
-    return InSession(*result, [&]() -> Outcome {
+    return InSession(*result, [&]() -> SigningOutcome {
         const auto* connector = GetRemoteSignConnector();
         if (!connector || !connector->IsBatchSigningSupported()) {
             m_core->LogEvent(event::Error, event::Signature, CMsg::Text(msg::RemoteTakesNoBatches));
@@ -129,7 +129,7 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
         const int elapsed = MillisecondsSince(started);
         bool anyPlaced = false;
         for (size_t i = 0; i < documents.size(); ++i) {
-            const Outcome placed =
+            const SigningOutcome placed =
                 PlaceBatchItem(batch->items[i], documents[i], answer == EngineSuccess, elapsed);
             // Refused with all the others.
             if (answer != EngineSuccess && !batch->items[i].HasError()) {
@@ -147,7 +147,8 @@ int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* 
         // Not before all have their places: a batch that was interrupted is completed as a whole.
         if (answer == EngineSuccess)
             for (const RemoteSignDocument& document : documents) document.Discard();
-        return anyPlaced ? Outcome{EngineSuccess, Signed} : RemoteFailure(batch->inputFilename, *result);
+        return anyPlaced ? SigningOutcome{EngineSuccess, Signed}
+                         : RemoteFailure(batch->inputFilename, *result);
     });
 }
 
@@ -175,7 +176,7 @@ RemoteSignDocument CBaseEngine::PrepareRemoteDocument(const CTaskDescriptor& tas
     return document;
 }
 
-CBaseEngine::Outcome CBaseEngine::RemoteFailure(const wxString& source, SignResultDescriptor& result) {
+SigningOutcome CBaseEngine::RemoteFailure(const wxString& source, SignResultDescriptor& result) {
     NameReason(result);
     m_core->LogEvent(event::Error, event::Signature, source,
                      CMsg::Format(msg::TextWithErrorCode, result.message, result.errorCode));
@@ -185,12 +186,12 @@ CBaseEngine::Outcome CBaseEngine::RemoteFailure(const wxString& source, SignResu
 }
 
 // Each fares for itself: what is signed needn't be confirmed again.
-CBaseEngine::Outcome CBaseEngine::PlaceBatchItem(CRemoteSignBatchItem& item, RemoteSignDocument& document,
-                                                 bool isAnswered, int elapsed) {
+SigningOutcome CBaseEngine::PlaceBatchItem(CRemoteSignBatchItem& item, RemoteSignDocument& document,
+                                           bool isAnswered, int elapsed) {
     SignResultDescriptor own;
     own.errorCode = document.errorCode;
     own.message = document.errorDescr;
-    Outcome outcome{EngineNotRunning, Failed};
+    SigningOutcome outcome{EngineNotRunning, Failed};
     if (own.errorCode != 0)
         RemoteFailure(item.task.document.getSourcefile(), own);
     else if (isAnswered)
@@ -202,8 +203,8 @@ CBaseEngine::Outcome CBaseEngine::PlaceBatchItem(CRemoteSignBatchItem& item, Rem
 }
 
 // LeftInPlace when the server stops meanwhile.
-CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,
-                                                      SignResultDescriptor& result, int elapsed) {
+SigningOutcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,
+                                                SignResultDescriptor& result, int elapsed) {
     StagedDocument& staged = document.signedCopy;
     staged.onPlaced = [&] {
         m_core->LogEvent(event::Success, event::Signature, staged.source,
@@ -217,7 +218,8 @@ CBaseEngine::Outcome CBaseEngine::PlaceRemoteDocument(CTaskDescriptor& task, Rem
     task.processingMode = SignedInPdf;
     if (!sound) ++m_failed;
     if (sound && task.beforePlaced) task.beforePlaced(staged.copy);
-    const Outcome outcome = sound ? PlaceDocument(staged, result) : Outcome{EngineNoSession, Failed};
+    const SigningOutcome outcome =
+        sound ? PlaceDocument(staged, result) : SigningOutcome{EngineNoSession, Failed};
     if (outcome.answer == EngineSuccess) return {EngineSuccess, Signed};
     result.errorCode = notUsable;
     result.message = CMsg::Text(sound ? msg::CopyNotPlaced : msg::CheckFailedUnknown);

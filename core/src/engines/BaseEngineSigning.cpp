@@ -18,6 +18,7 @@
 #include "core/src/core/Msg.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/Filing.h"
+#include "core/src/engines/SigningSession.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "platform/Http.h"
 #include "platform/Log.h"
@@ -37,10 +38,8 @@ namespace {
 const platform::Logger logger("Quillmark.CBaseEngine");
 
 enum ProviderError {
-    ConnectionLost = -24,
     CardTakesOnlySha256 = -88,
     CardRefusesHash = -89,
-    UnknownException = -500,
     VisibleSignatureDoesNotFit = -1022,
 };
 enum { FatalSeverity = 4 };
@@ -49,6 +48,9 @@ constexpr int cardAttempts = 4, moveAttempts = 5;
 constexpr std::chrono::minutes leftOver{60};
 // A batch may wait for long, and the server that signs it needn't be this one.
 constexpr std::chrono::hours abandoned{24 * 7};
+
+// The key is to blame, and the document as good as before: it is signed when the key is back.
+constexpr SigningOutcome noKey{EngineNoSession, LeftInPlace, true};
 
 int ProcessingModeOf(const CSignatureDescriptor& settings) {
     if (settings.isIgnore()) return Ignored;
@@ -78,7 +80,7 @@ int CBaseEngine::SignStaged(CTaskDescriptor* task, SignResultDescriptor* result,
 }
 
 int CBaseEngine::Place(StagedDocument& staged, SignResultDescriptor* result) {
-    const Outcome outcome = PlaceDocument(staged, *result);
+    const SigningOutcome outcome = PlaceDocument(staged, *result);
     if (outcome.answer != EngineSuccess) result->result = outcome.result;
     return outcome.answer;
 }
@@ -86,29 +88,30 @@ int CBaseEngine::Place(StagedDocument& staged, SignResultDescriptor* result) {
 // With `staged`, the caller places the document.
 int CBaseEngine::SignAndPlace(CTaskDescriptor& task, const CSignatureDescriptor* settings,
                               SignResultDescriptor& result, StagedDocument* staged) {
-    return InSession(result, [&]() -> Outcome {
+    return InSession(result, [&]() -> SigningOutcome {
         if (!settings) {
             m_core->LogEvent(event::Error, event::Signature, task.document.getSourcefile(),
                              CMsg::Text(msg::NotSignable));
             return {EngineMisconfigured, Failed};
         }
         StagedDocument own;
-        const Outcome outcome = SignDocument(task, *settings, result, staged ? *staged : own);
+        const SigningOutcome outcome = SignDocument(task, *settings, result, staged ? *staged : own);
         if (!own) return outcome;
-        const Outcome placed = PlaceDocument(own, result);
+        const SigningOutcome placed = PlaceDocument(own, result);
         return placed.answer == EngineSuccess ? outcome : placed;
     });
 }
 
-int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<Outcome()>& work) {
-    Outcome outcome{EngineNotRunning, LeftInPlace};
+int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<SigningOutcome()>& work) {
+    SigningOutcome outcome{EngineNotRunning, LeftInPlace};
     {
         const std::lock_guard lock(m_signing);
         const platform::EndRequestsWhen stopped([this] { return m_state == EngineStopped; });
-        if (m_state == EngineRunning && CheckSessionConstraint() && HasRoomForFiles()) outcome = work();
+        if (m_state == EngineRunning && !m_session->HasReachedLimit(m_processed) && HasRoomForFiles())
+            outcome = work();
         const bool isFaulty = outcome.result == Failed || outcome.stopsCore;
         if (isFaulty && !HasRoomForFiles()) outcome = {EngineNotRunning, LeftInPlace};
-        if (m_state == EngineRunning && !outcome.stopsCore && !CheckSessionConstraint()) {
+        if (m_state == EngineRunning && !outcome.stopsCore && m_session->HasReachedLimit(m_processed)) {
             m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionLimitReached));
             outcome.stopsCore = true;
         }
@@ -126,8 +129,8 @@ bool CBaseEngine::HasRoomForFiles() const {
     return false;
 }
 
-CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSignatureDescriptor& prepared,
-                                               SignResultDescriptor& result, StagedDocument& staged) {
+SigningOutcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSignatureDescriptor& prepared,
+                                         SignResultDescriptor& result, StagedDocument& staged) {
     const auto started = steady_clock::now();
     const int filetype = task.document.getFiletype(), mode = ModeOf(filetype);
     const bool convert = mode == Modes::CONVERT_IMAGE && (filetype == FileImage || filetype == FileImage5);
@@ -169,11 +172,8 @@ CBaseEngine::Outcome CBaseEngine::SignDocument(CTaskDescriptor& task, const CSig
     const platform::TargetFile place = copy.Open();
     if (!place) return {EngineNotRunning, LeftInPlace};
 
-    const bool wantsPin = WantsPinAgain();
-    if (wantsPin)
-        if (const auto ended = ReopenSession(GivePinAgain)) return *ended;
-    CSignatureStatus status = wantsPin && !m_session ? m_provider->status(ConnectionLost)
-                                                     : SignWithProvider(content, place.path(), settings);
+    if (m_session->WantsPinAgain() && !m_session->Reopen(SigningSession::GivePinAgain)) return noKey;
+    CSignatureStatus status = m_session->Sign(content, place.path(), settings);
     // Its time stamp may have been cut short by that.
     if (!status.wasSuccesful() && m_state == EngineStopped) return {EngineNotRunning, LeftInPlace};
     result.errorCode = status.getErrorCode();
@@ -228,8 +228,8 @@ void CBaseEngine::TidyDaily(const TaskDocumentDescriptor& document) {
     next = steady_clock::now() + std::chrono::hours(24);
 }
 
-CBaseEngine::Outcome CBaseEngine::PlaceDocument(StagedDocument& staged, SignResultDescriptor& result) {
-    const Outcome moved = MoveIntoPlace(staged);
+SigningOutcome CBaseEngine::PlaceDocument(StagedDocument& staged, SignResultDescriptor& result) {
+    const SigningOutcome moved = MoveIntoPlace(staged);
     if (moved.answer == EngineSuccess) {
         ++m_succeeded;
         result.signedFile = staged.target;
@@ -258,9 +258,9 @@ bool CBaseEngine::ApplyTask(const CTaskDescriptor& task, CSignatureDescriptor& s
 }
 
 // Some failures pass when the provider is called once more. An outcome means that this document ends here.
-std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source, const platform::Path& copy,
-                                                          CSignatureDescriptor& settings, bool hashFromTask,
-                                                          CSignatureStatus& status) {
+std::optional<SigningOutcome> CBaseEngine::TryAgain(const wxString& source, const platform::Path& copy,
+                                                    CSignatureDescriptor& settings, bool hashFromTask,
+                                                    CSignatureStatus& status) {
     const int refused = status.getErrorCode();
     if (refused == CardTakesOnlySha256 || refused == CardRefusesHash) {
         m_core->LogEvent(
@@ -268,26 +268,26 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
             refused == CardTakesOnlySha256
                 ? CMsg::Text(msg::CardTakesOnlySha256)
                 : CMsg::Format(msg::CardRefusesHash, hashAlgorithm(settings.getSignatureHashAlgo()).name));
-        // All documents would fare like this one, and none is to blame.
-        if (!hashFromTask) return Outcome{EngineNoSession, LeftInPlace, true};
+        // All documents would fare like this one.
+        if (!hashFromTask) return noKey;
     }
-    if (refused == ConnectionLost && WantsPinAgain()) {  // nobody has told it, so trying again is no use
+    if (refused == SigningSession::connectionLost &&
+        m_session->WantsPinAgain()) {  // nobody has told it, so trying again is no use
         m_core->LogEvent(event::Warning, event::SignatureSession, CMsg::Text(msg::CardSignsOnce));
-        return Outcome{EngineNoSession, LeftInPlace, true};
+        return noKey;
     }
-    if (refused == ConnectionLost) {
+    if (refused == SigningSession::connectionLost) {
         m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::ReaderLost));
         const int pause = m_config->GetCSPModuleDescriptor()->GetAdvancedPinAutoRestart();
         for (int attempt = 1; !status.wasSuccesful(); ++attempt) {
             if (attempt > cardAttempts) {
-                // The document is as good as before, and signed when the card is back.
                 m_core->LogEvent(event::Error, event::SignatureSession, CMsg::Text(msg::CardLost));
-                return Outcome{EngineNoSession, LeftInPlace, true};
+                return noKey;
             }
-            if (const auto ended = ReopenSession(AfterLoss)) return ended;
-            if (m_session) status = SignWithProvider(source, copy, settings);
+            if (!m_session->Reopen(SigningSession::AfterLoss)) return noKey;
+            status = m_session->Sign(source, copy, settings);
             if (!status.wasSuccesful() && !WaitWhileRunning(pause > 0 ? pause : 2))
-                return Outcome{EngineNotRunning, LeftInPlace};
+                return SigningOutcome{EngineNotRunning, LeftInPlace};
         }
     }
     if (refused == VisibleSignatureDoesNotFit) {
@@ -297,7 +297,7 @@ std::optional<CBaseEngine::Outcome> CBaseEngine::TryAgain(const wxString& source
             "the signature field doesn't fit on the page: <x-origin> and <y-origin> say how far its "
             "lower left corner is from the corner that <anchor> names");
         settings.setProperties(CSignatureDescriptor::PDF);
-        status = SignWithProvider(source, copy, settings);
+        status = m_session->Sign(source, copy, settings);
     }
     return std::nullopt;
 }
@@ -326,7 +326,7 @@ bool CBaseEngine::ConvertImage(CTaskDescriptor& task) {
     return converted;
 }
 
-CBaseEngine::Outcome CBaseEngine::PassUnsigned(const TaskDocumentDescriptor& document, int mode) {
+SigningOutcome CBaseEngine::PassUnsigned(const TaskDocumentDescriptor& document, int mode) {
     const wxString& source = document.getSourcefile();
     m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(msg::DocumentSkipped));
     if (mode != Modes::IGNORED) {
@@ -439,27 +439,6 @@ const platform::Path& CBaseEngine::TemporaryFolder() {
     return m_temporaryFolder = folder;
 }
 
-CSignatureStatus CBaseEngine::SignWithProvider(const wxString& input, const platform::Path& output,
-                                               const CSignatureDescriptor& settings) {
-    // Without an address the provider would sign and leave the time stamp out.
-    if (settings.isTimestampedSignature() && settings.getTimestampURL().empty())
-        return {CSignatureStatus::NOT_AVAILABLE, CMsg::Text(msg::NoTimestampServer), 0};
-    const wxString copy = text::fromBytes(output.native());
-    try {
-        if (ProcessingModeOf(settings) == TimestampedApart)
-            return m_provider->TimestampDocument(input, copy, &settings);
-        const CSignatureStatus status =
-            m_provider->SignDocument(input, copy, &settings, m_certificate.get(), m_session.get());
-        if (status.wasSuccesful() && m_session) m_session->incSignatureCount();
-        return status;
-    } catch (const std::exception& error) {
-        logger.error("exception while signing ", text::utf8(input), ": ", error.what());
-    } catch (...) {
-        logger.error("exception while signing ", text::utf8(input));
-    }
-    return {UnknownException, "General error!", 0};
-}
-
 // False when the engine was stopped meanwhile.
 bool CBaseEngine::WaitWhileRunning(int seconds) const {
     const auto end = steady_clock::now() + std::chrono::seconds(seconds);
@@ -468,7 +447,7 @@ bool CBaseEngine::WaitWhileRunning(int seconds) const {
     return m_state != EngineStopped;
 }
 
-CBaseEngine::Outcome CBaseEngine::MoveIntoPlace(const StagedDocument& staged) {
+SigningOutcome CBaseEngine::MoveIntoPlace(const StagedDocument& staged) {
     const wxString &source = staged.source, &target = staged.target;
     const std::string name = platform::Path(text::path(target)).filename();
     for (int attempt = 1;; ++attempt) {

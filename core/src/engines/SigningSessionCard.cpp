@@ -6,11 +6,8 @@
 #include "core/src/config/ReaderConfig.h"
 #include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/engines/BaseEngine.h"
-#include "core/src/engines/TaskDescriptor.h"
+#include "core/src/engines/SigningSession.h"
 
-using cordelapi::core::CCertRaw;
-using cordelapi::core::CSignatureProvider;
 using cordelapi::core::CSignSession;
 using Card = cordelapi::core::CSmartcardModule;
 
@@ -61,11 +58,11 @@ private:
 
 }
 
-FSmartCardInfos CBaseEngine::DescribeCard(bool isNews) {
+FSmartCardInfos SigningSession::DescribeCard(bool isNews) {
     FSmartCardInfos card{};
     Card::LoadSmartCardInfos(m_provider->getSSLReaderID(), &card);
     const auto log = [&](event::Severity severity, const wxString& text) {
-        if (isNews) m_core->LogEvent(severity, event::SignatureSession, text);
+        if (isNews) m_core.LogEvent(severity, event::SignatureSession, text);
     };
     const wxString reader = Card::GetReaderName(&card);
     if (!reader.empty()) log(event::Info, CMsg::Format(msg::ReaderName, reader));
@@ -80,9 +77,9 @@ FSmartCardInfos CBaseEngine::DescribeCard(bool isNews) {
     return card;
 }
 
-std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wxString& pin, bool isNews) {
+std::unique_ptr<CSignSession> SigningSession::OpenCard(bool silent, const wxString& pin, bool isNews) {
     const auto log = [this](event::Severity severity, unsigned key) {
-        m_core->LogEvent(severity, event::SignatureSession, CMsg::Text(key));
+        m_core.LogEvent(severity, event::SignatureSession, CMsg::Text(key));
     };
     auto& settings = *m_config->GetCSPModuleDescriptor();
     const int reader = m_provider->getSSLReaderID();
@@ -95,7 +92,7 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
     }
 
     const int input = Card::GetAllowedPINInputMethod(&card);
-    AccessNumber accessNumber(*m_core, settings, card);
+    AccessNumber accessNumber(m_core, settings, card);
     wxString pace;
     if (Card::IsSmartCardPACECAN(&card)) {
         log(event::Info, msg::CanRequired);
@@ -113,40 +110,13 @@ std::unique_ptr<CSignSession> CBaseEngine::OpenCardSession(bool silent, const wx
     wxString cardPin;
     const bool onReader = input != Card::OnlyDialog && !silent;
     if (input == Card::OnlyDialog)
-        cardPin = silent && !pin.empty() ? pin : m_core->StartPINInput();
+        cardPin = silent && !pin.empty() ? pin : m_core.StartPINInput();
     else if (silent && input != Card::OnlyPinPad)
         cardPin = pin;
-    if (onReader) m_core->StartPINInputOnReader();
+    if (onReader) m_core.StartPINInputOnReader();
     auto session = m_provider->OpenSignSessionSilent(m_certificate.get(), cardPin, pace);
-    if (onReader) m_core->EndPINInputOnReader();
+    if (onReader) m_core.EndPINInputOnReader();
     if (accessNumber.WasStored() && session->isSessionOpen())
-        m_core->SetPacePINCache(*settings.GetPacePINCache(), true);
+        m_core.SetPacePINCache(*settings.GetPacePINCache(), true);
     return session;
-}
-
-// For keys that were lost, and cards that want their PIN for each signature. The PIN is known only for an
-// unattended start. An outcome means that the key refuses it: few wrong ones block a card.
-std::optional<CBaseEngine::Outcome> CBaseEngine::ReopenSession(Reopening reason) {
-    constexpr int pinRefused = -1417;
-    const wxString pin = m_config->GetCSPModuleDescriptor()->GetAdvancedPin();
-    if (!m_config->IsAutostart() || pin.empty()) return {};
-
-    // As long as the old session is open, nothing is read from the card again.
-    const auto former = reason == GivePinAgain ? std::move(m_session) : nullptr;
-    m_session.reset();
-    // Another card may be there by now, and this isn't its PIN.
-    std::shared_ptr<const CCertRaw> certificate = m_core->FindAgain(*m_certificate);
-    if (!certificate) return {};
-    m_certificate = std::move(certificate);
-
-    m_provider->setSignHashAlgo(m_config->GetDigestAlgo());
-    const bool isCard = m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE;
-    m_session = isCard ? OpenCardSession(true, pin, reason == AfterLoss)
-                       : m_provider->OpenSignSession(m_certificate.get(), {});
-    if (!m_session || m_session->isSessionOpen()) return {};
-    const bool isRefused = m_session->getErrorCode() == pinRefused;
-    if (isRefused) LogNoSession();
-    m_session.reset();
-    if (!isRefused) return {};
-    return Outcome{EngineNoSession, LeftInPlace, true};
 }
