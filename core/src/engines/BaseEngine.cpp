@@ -1,11 +1,23 @@
 #include "core/src/engines/BaseEngine.h"
 
+#include <cstring>
+
 #include "core/src/config/Configuration.h"
 #include "core/src/core/IEngineHost.h"
+#include "core/src/core/Msg.h"
+#include "core/src/engines/RemoteSigner.h"
 #include "core/src/engines/SigningSession.h"
 #include "core/src/engines/TaskDescriptor.h"
-#include "core/src/remotesign/RemoteSignProcessor.h"
-#include "platform/Activity.h"
+#include "platform/Http.h"
+#include "platform/Log.h"
+
+using cordelapi::core::CSignatureDescriptor;
+
+namespace {
+
+const platform::Logger logger("Quillmark.CBaseEngine");
+
+}
 
 CBaseEngine::CBaseEngine() = default;
 CBaseEngine::~CBaseEngine() = default;
@@ -13,20 +25,15 @@ CBaseEngine::~CBaseEngine() = default;
 int CBaseEngine::Initialize(IEngineHost* core) {
     m_core = core;
     m_config = std::make_shared<Quillmark::Configuration::CConfiguration>(*core->GetConfig());
-    m_provider = core->GetSignatureProvider();
-    PrepareDescriptors();
-    m_remoteProcessor.reset();
-    if (IsRemoteSigning()) {
-        m_remoteProcessor = std::make_unique<CRemoteSignProcessor>();
-        m_remoteProcessor->Initialize(core);
-    }
+    m_remote.reset();
+    m_documents = std::make_unique<DocumentSigner>(*core, m_config, m_progress, *this);
+    m_remote = std::make_unique<RemoteSigner>(*core, m_config, m_progress, *m_documents);
     return EngineSuccess;
 }
 
 int CBaseEngine::Start(bool silent, const wxString& pin) {
     const std::lock_guard lock(m_signing);
-    SetState(EngineStopped);
-    m_nextTidying.clear();
+    m_progress.SetState(EngineStopped);
     m_session.reset();
     m_sessionStart = 0;
     if (!m_core) return EngineMisconfigured;
@@ -35,46 +42,35 @@ int CBaseEngine::Start(bool silent, const wxString& pin) {
     if (result == EngineSuccess && !IsTimestampInstance())
         m_sessionStart = wxDateTime::Now().GetValue().GetValue();
     Cleanup();
-    if (result == EngineSuccess) SetState(EngineRunning);
+    if (result == EngineSuccess) m_progress.SetState(EngineRunning);
     return result;
-}
-
-void CBaseEngine::SetState(int state) {
-    m_state = state;
-    m_state.notify_all();
-}
-
-bool CBaseEngine::WaitWhilePaused() const {
-    const platform::Activity resting(platform::Activity::rest);
-    m_state.wait(EnginePaused);
-    return m_state != EngineStopped;
 }
 
 // The core decides when to pause and resume; a stop that comes at the same time wins.
 int CBaseEngine::Pause() {
     int running = EngineRunning;
-    m_state.compare_exchange_strong(running, EnginePaused);
+    m_progress.state.compare_exchange_strong(running, EnginePaused);
     return EngineSuccess;
 }
 
 int CBaseEngine::Resume() {
     int paused = EnginePaused;
-    m_state.compare_exchange_strong(paused, EngineRunning);
-    m_state.notify_all();
+    m_progress.state.compare_exchange_strong(paused, EngineRunning);
+    m_progress.state.notify_all();
     return EngineSuccess;
 }
 
 int CBaseEngine::Stop() {
-    SetState(EngineStopped);  // ends waits in Sign
+    m_progress.SetState(EngineStopped);  // ends waits in Sign
     const std::lock_guard lock(m_signing);
-    SetState(EngineStopped);  // a start may have come in between
+    m_progress.SetState(EngineStopped);  // a start may have come in between
     m_session.reset();
     m_sessionStart = 0;
     return EngineSuccess;
 }
 
 int CBaseEngine::Cleanup() {
-    m_processed = m_succeeded = m_failed = 0;
+    m_progress.processed = m_progress.succeeded = m_progress.failed = 0;
     return EngineSuccess;
 }
 
@@ -94,4 +90,86 @@ bool CBaseEngine::IsRemoteSignSynchronRequest() const {
 }
 bool CBaseEngine::IsRemoteConsoleActive() const {
     return m_config && m_config->GetRemoteConnDescriptor()->IsActivated();
+}
+
+int CBaseEngine::Sign(CTaskDescriptor* task, SignResultDescriptor* result) {
+    return Sign(task, &GetSignatureSettings().For(*task), result);
+}
+
+int CBaseEngine::Sign(const wxString&, SignResultDescriptor* result) {
+    result->result = Failed;
+    return EngineUnsupported;
+}
+
+int CBaseEngine::Sign(CTaskDescriptor* task, CSignatureDescriptor* settings, SignResultDescriptor* result) {
+    return InSession(*result, [&]() -> SigningOutcome {
+        if (settings) return m_documents->Sign(*m_session, *task, *settings, *result);
+        m_core->LogEvent(event::Error, event::Signature, task->document.getSourcefile(),
+                         CMsg::Text(msg::NotSignable));
+        return {EngineMisconfigured, Failed};
+    });
+}
+
+int CBaseEngine::SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument& staged) {
+    return InSession(*result, [&] {
+        return m_documents->SignStaged(*m_session, *task, GetSignatureSettings().For(*task), *result, staged);
+    });
+}
+
+int CBaseEngine::Place(StagedDocument& staged, SignResultDescriptor* result) {
+    const SigningOutcome outcome = m_documents->Place(staged, *result);
+    if (outcome.answer != EngineSuccess) result->result = outcome.result;
+    return outcome.answer;
+}
+
+int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* remoteTask,
+                            SignResultDescriptor* result) {
+    return InSession(*result, [&] { return m_remote->Sign(*task, *remoteTask, *result); });
+}
+
+int CBaseEngine::SignRemote(CTaskDescriptor* task, SignResultDescriptor* result) {
+    return m_remote->DoNextStep(
+        *task, *result, [&](CRemoteSignTaskDescriptor step) { return SignRemote(task, &step, result); });
+}
+
+int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* result) {
+    return InSession(*result, [&] { return m_remote->SignBatch(*batch, *result); });
+}
+
+IRemoteSignConnector* CBaseEngine::GetRemoteSignConnector() const {
+    return m_remote ? m_remote->GetConnector() : nullptr;
+}
+
+bool CBaseEngine::NeedsTANTransmission() const {
+    const auto* connector = GetRemoteSignConnector();
+    return connector && connector->NeedsTANTransmition();
+}
+
+int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<SigningOutcome()>& work) {
+    SigningOutcome outcome{EngineNotRunning, LeftInPlace};
+    {
+        const std::lock_guard lock(m_signing);
+        const platform::EndRequestsWhen stopped([this] { return m_progress.IsStopped(); });
+        if (m_progress.state == EngineRunning && !m_session->HasReachedLimit(m_progress.processed) &&
+            HasRoomForFiles())
+            outcome = work();
+        const bool isFaulty = outcome.result == Failed || outcome.stopsCore;
+        if (isFaulty && !HasRoomForFiles()) outcome = {EngineNotRunning, LeftInPlace};
+        if (m_progress.state == EngineRunning && !outcome.stopsCore &&
+            m_session->HasReachedLimit(m_progress.processed)) {
+            m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionLimitReached));
+            outcome.stopsCore = true;
+        }
+    }
+    result.result = outcome.result;
+    if (outcome.stopsCore) m_core->Stop();  // which stops this engine too, so not while it is locked
+    return outcome.answer;
+}
+
+// Too many open files are no document's fault, nor the key's: both wait.
+bool CBaseEngine::HasRoomForFiles() const {
+    if (platform::canOpenFiles()) return true;
+    logger.error("documents wait: ", std::strerror(errno));
+    m_progress.WaitWhileRunning(1);
+    return false;
 }

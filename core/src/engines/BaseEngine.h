@@ -1,49 +1,24 @@
 #pragma once
 
-#include <array>
-#include <atomic>
-#include <chrono>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 
-#include "apiext/src/SignatureDescriptor.h"
-#include "apiext/src/SignatureStatus.h"
+#include "core/src/engines/DocumentSigner.h"
+#include "core/src/engines/EngineProgress.h"
 #include "core/src/engines/ISignatureEngine.h"
-#include "core/src/engines/StagedDocument.h"
-#include "platform/Files.h"
 
 class CRemoteSignBatch;
-class CRemoteSignBatchItem;
-class CRemoteSignProcessor;
 class CRemoteSignTaskDescriptor;
 class IRemoteSignConnector;
-struct RemoteSignDocument;
-class SigningSession;
-class TaskDocumentDescriptor;
-namespace Quillmark::Configuration {
-class CConfiguration;
-}
-namespace cordelapi::core {
-class CSignatureProvider;
-class CVerificationResult;
-}
+class RemoteSigner;
 
-// What Sign answers, and what its result descriptor says.
-struct SigningOutcome {
-    int answer = EngineSuccess;
-    int result = 0;
-    bool stopsCore = false;
-};
-
-// What all engines have in common: the signing session, its limits and counters, the settings for each kind
-// of document, and the signing of one document.
+// What all engines have in common: their life, their counters, and one document at a time in the signing
+// session. How it is signed is the matter of DocumentSigner or RemoteSigner.
 //
 // A derived engine calls Initialize and Start first and begins its own work when they succeed; it ends its
 // own work before it calls Stop. Its worker signs while GetState() is EngineRunning.
-class CBaseEngine : public ISignatureEngine {
+class CBaseEngine : public ISignatureEngine, public ISignatureHooks {
 public:
     CBaseEngine();
     ~CBaseEngine() override;
@@ -79,10 +54,10 @@ public:
     IRemoteSignConnector* GetRemoteSignConnector() const;
     bool NeedsTANTransmission() const;
 
-    int GetState() override { return m_state; }
-    int GetTotalProcessed() override { return m_processed; }
-    int GetTotalSuccess() override { return m_succeeded; }
-    int GetTotalFailed() override { return m_failed; }
+    int GetState() override { return m_progress.state; }
+    int GetTotalProcessed() override { return m_progress.processed; }
+    int GetTotalSuccess() override { return m_progress.succeeded; }
+    int GetTotalFailed() override { return m_progress.failed; }
     wxDateTime GetSessionStart() override;
 
     // What the core was told to be; false without one.
@@ -92,107 +67,37 @@ public:
     bool IsRemoteConsoleActive() const;
 
 protected:
-    // The last word of a derived engine on the settings of one document.
-    virtual void AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor*) {}
-    // After each document that went to the provider. Both run while the session is locked.
-    virtual void AfterSignature() {}
-
     IEngineHost* GetCore() const { return m_core; }
     // The configuration as it was when the engine was initialised; null before.
     Quillmark::Configuration::CConfiguration* GetConfig() const { return m_config.get(); }
+    SignatureSettings& GetSignatureSettings() const { return m_documents->GetSettings(); }
 
     // For a worker in the middle of a batch: waits while the engine is paused. False: it was stopped.
-    bool WaitWhilePaused() const;
+    bool WaitWhilePaused() const { return m_progress.WaitWhilePaused(); }
 
     // Sign in two steps, for documents that go out together or not at all: each is signed and waits beside
     // its place, where Place brings it. One that is not placed leaves no trace. When Sign would leave a
     // document unsigned, nothing is staged. LeftInPlace means "not tried": when the engine runs again, do so.
     int SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument& staged);
     int Place(StagedDocument& staged, SignResultDescriptor* result);
-
-    // What waits for a remote signature isn't abandoned, however long its signer takes.
-    static void KeepRemoteDialogue(const CTaskDescriptor& task);
-    // Drops what a remote signature has left beside its document, when it needs no further step.
-    static void EndRemoteDialogue(const CTaskDescriptor& task);
-
-    // What signing consists of, for those who do it in steps of their own.
-    const cordelapi::core::CSignatureDescriptor& SettingsFor(const CTaskDescriptor& task) const {
-        return m_settings[KindOf(task)];
-    }
-    // For engines whose front ends expect another signature of hash values than configured.
-    cordelapi::core::CSignatureDescriptor& DigestSettings() { return m_settings[Digest]; }
-    // What the task and its parameter file set for this document. True when the file chooses the hash
-    // algorithm.
-    bool ApplyTask(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
-    // Whether the signed copy is what it should be, by the kind of its signature. `content` leads to what was
-    // signed, `opened` to the copy. What the check finds is logged.
-    bool CheckSignedResult(const CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& settings,
-                           const wxString& content, const StagedDocument& copy,
-                           const platform::TargetFile& opened);
-    // Replaces the target in one step, so it is never missing. One that is signed in its own place keeps its
-    // owner, group and mode.
-    SigningOutcome MoveIntoPlace(const StagedDocument& staged);
-    // What the configuration does with such files, of CSignatureModeDescriptor.
-    int ModeOf(int filetype) const;
-    // Empty when there is none that only we can read.
-    const platform::Path& TemporaryFolder();
+    // For files that go out with signed documents, and count as none.
+    int PlaceCompanion(const StagedDocument& staged) { return m_documents->MoveIntoPlace(staged).answer; }
 
 private:
-    // The settings prepared for each kind of document.
-    enum Kind { Pdf, Other, Image, Image5, Xml, Digest, Fixed, Kinds };
-
-    void PrepareDescriptors();
-    Kind KindOf(const CTaskDescriptor& task) const;
-
-    void SetState(int state);
     // Runs while the session is open and nobody can close it.
     int InSession(SignResultDescriptor& result, const std::function<SigningOutcome()>& work);
-    int SignAndPlace(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor* settings,
-                     SignResultDescriptor& result, StagedDocument* staged);
-    SigningOutcome SignDocument(CTaskDescriptor& task, const cordelapi::core::CSignatureDescriptor& prepared,
-                                SignResultDescriptor& result, StagedDocument& staged);
-    std::function<void()> SuccessReport(const wxString& source,
-                                        const cordelapi::core::CSignatureDescriptor& settings,
-                                        std::chrono::steady_clock::duration elapsed) const;
-    SigningOutcome PlaceDocument(StagedDocument& staged, SignResultDescriptor& result);
-    void TidyDaily(const TaskDocumentDescriptor& document);
-    std::optional<SigningOutcome> TryAgain(const wxString& source, const platform::Path& copy,
-                                           cordelapi::core::CSignatureDescriptor& settings, bool hashFromTask,
-                                           cordelapi::core::CSignatureStatus& status);
-    bool ConvertImage(CTaskDescriptor& task);
-    SigningOutcome PassUnsigned(const TaskDocumentDescriptor& document, int mode);
-    void LogDocumentHash(const wxString& source, const wxString& content,
-                         const cordelapi::core::CSignatureDescriptor& settings);
-    void ApplyPositions(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
-    bool ApplyParameterFile(const CTaskDescriptor& task, cordelapi::core::CSignatureDescriptor& settings);
-    bool WaitWhileRunning(int seconds) const;
     bool HasRoomForFiles() const;
 
-    RemoteSignDocument PrepareRemoteDocument(const CTaskDescriptor& task, bool isFirst);
-    SigningOutcome RemoteFailure(const wxString& source, SignResultDescriptor& result);
-    SigningOutcome PlaceRemoteDocument(CTaskDescriptor& task, RemoteSignDocument& document,
-                                       SignResultDescriptor& result, int elapsed);
-    SigningOutcome PlaceBatchItem(CRemoteSignBatchItem& item, RemoteSignDocument& document, bool isAnswered,
-                                  int elapsed);
-
-    bool CheckDocument(const wxString& source, const cordelapi::core::CVerificationResult& answer);
-
-    std::atomic<int> m_state = EngineNew;
-    std::atomic<int> m_processed = 0, m_succeeded = 0, m_failed = 0;
+    EngineProgress m_progress;
     IEngineHost* m_core = nullptr;
-    cordelapi::core::CSignatureProvider* m_provider = nullptr;  // the core's
     // As it was when the engine was initialised, whatever the core uses by now.
     std::shared_ptr<Quillmark::Configuration::CConfiguration> m_config;
-    std::array<cordelapi::core::CSignatureDescriptor, Kinds> m_settings;
+    std::atomic<int64_t> m_sessionStart = 0;  // milliseconds since 1970; 0 without a session
 
     // Held while a document is signed, so that nobody closes the session under it. What follows belongs to
     // its holder.
     std::mutex m_signing;
     std::unique_ptr<SigningSession> m_session;
-    std::unique_ptr<CRemoteSignProcessor> m_remoteProcessor;  // where a remote service signs
-    std::atomic<int64_t> m_sessionStart = 0;                  // milliseconds since 1970; 0 without a session
-    platform::Path m_temporaryFolder;
-    std::chrono::steady_clock::time_point m_temporaryFolderSeen{}, m_nextCleaning{};
-    std::map<platform::Path, std::chrono::steady_clock::time_point>
-        m_nextTidying;  // of folders of signed documents
+    std::unique_ptr<DocumentSigner> m_documents;
+    std::unique_ptr<RemoteSigner> m_remote;
 };

@@ -155,7 +155,7 @@ CBatchEngine::Placing CBatchEngine::PlaceOutput(const Batch& batch, StagedDocume
         return !batch.isOld || platform::fileFacts(target) ? Placing::Done : Placing::Failed;
     }
     SignResultDescriptor result;
-    const int answer = output.onPlaced ? Place(output, &result) : MoveIntoPlace(output).answer;
+    const int answer = output.onPlaced ? Place(output, &result) : PlaceCompanion(output);
     output.copy = answer == EngineSuccess ? Path() : copy;
     if (answer == EngineSuccess) return Placing::Done;
     // Somebody has deleted it. With the next scan it would count as placed.

@@ -194,7 +194,7 @@ CBatchEngine::Turn CBatchEngine::Stage(CTaskDescriptor& task, BatchDocument& doc
         Log(severity, event::Signature, document.file, CMsg::Text(message));
     };
     document.fate = m_isInPlace ? BatchDocument::Kept : BatchDocument::Delivered;
-    const int mode = ModeOf(task.document.getFiletype());
+    const int mode = GetSignatureSettings().ModeOf(task.document.getFiletype());
     if (mode == CSignatureModeDescriptor::MOVE || mode == CSignatureModeDescriptor::COPY) {
         const bool move = mode == CSignatureModeDescriptor::MOVE;
         log(event::Success, msg::DocumentSkipped);

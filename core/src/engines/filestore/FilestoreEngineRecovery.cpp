@@ -77,7 +77,7 @@ bool FilestoreEngine::IsDelivered(const CTaskDescriptor& task, const Path& targe
     const auto written = platform::fileFacts(target);
     if (!isOurs(written)) return false;
     if (written->size != facts.size) return IsSignedCopy(target, written->size, source.content(), facts.size);
-    const wxString& extension = task.document.getSigfileExt(&SettingsFor(task));
+    const wxString& extension = task.document.getSigfileExt(&GetSignatureSettings().For(task));
     return isOurs(platform::fileFacts(target.native() + "." + text::path(extension))) &&
            platform::commonStart(target, source.content()) == facts.size;
 }

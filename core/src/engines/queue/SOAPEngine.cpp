@@ -37,7 +37,7 @@ wxString CSOAPEngine::GetEngineName() {
 int CSOAPEngine::Initialize(IEngineHost* core) {
     CBaseEngine::Initialize(core);
     // Files that hold a hash value get a plain signature of it.
-    cordelapi::core::CSignatureDescriptor& digest = DigestSettings();
+    cordelapi::core::CSignatureDescriptor& digest = GetSignatureSettings().For(FileDigest);
     digest.setProperties(cordelapi::core::CSignatureDescriptor::DIGEST);
     digest.setTimestampURL({});
     digest.setRASSignatuePadding(0);

@@ -4,6 +4,7 @@
 
 #include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
+#include "core/src/engines/RemoteSigner.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 
@@ -65,7 +66,7 @@ void CSOAPEngine::SignItems(const QueueTask& head, std::vector<BatchItem>& items
     std::vector<BatchItem*> asked;
     for (BatchItem& item : items) {
         if (allSigned || (head.remote.IsFirst() && item.isSigned)) {
-            EndRemoteDialogue(item.task);
+            RemoteSigner::EndDialogue(item.task);
             continue;
         }
         asked.push_back(&item);

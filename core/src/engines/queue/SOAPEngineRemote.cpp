@@ -3,6 +3,7 @@
 
 #include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
+#include "core/src/engines/RemoteSigner.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 
 namespace {
@@ -57,7 +58,7 @@ std::vector<QueueTask> CSOAPEngine::AwaitedSignatures(int limit) {
 void CSOAPEngine::SignRemotely(QueueTask row, CTaskDescriptor& task, Document& document) {
     if (document.claim.HasSigned(task.document.getSourcePath())) {
         document.result.result = Signed;
-        EndRemoteDialogue(task);
+        RemoteSigner::EndDialogue(task);
     } else {
         task.beforePlaced = [&claim = document.claim](const platform::Path& copy) { claim.Announce(copy); };
         SignRemote(&task, &row.remote, &document.result);

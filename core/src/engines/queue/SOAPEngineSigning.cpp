@@ -5,6 +5,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
+#include "core/src/engines/RemoteSigner.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "core/src/remotesign/SignParams.h"
@@ -59,7 +60,7 @@ void CSOAPEngine::Tidy() {
         for (const int status : {QueueTask::TanNeeded, QueueTask::SignatureAwaited, QueueTask::NewTanNeeded,
                                  QueueTask::BatchWaiting})
             for (const QueueTask& task : m_database->SelectTasks(status))
-                if (const auto waiting = BuildTask(task)) KeepRemoteDialogue(*waiting);
+                if (const auto waiting = BuildTask(task)) RemoteSigner::KeepDialogue(*waiting);
     }
     m_nextTidying = Clock::now() + pauseBetweenTidying;
 }

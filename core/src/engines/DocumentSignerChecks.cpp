@@ -4,9 +4,8 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/DocumentSigner.h"
 #include "core/src/engines/TaskDescriptor.h"
-#include "core/src/remotesign/IRemoteSignConnector.h"
 
 using namespace cordelapi::core;
 
@@ -29,14 +28,15 @@ struct Names {
 
 }
 
-bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatureDescriptor& settings,
+bool DocumentSigner::CheckSignedResult(const CTaskDescriptor& task, const CSignatureDescriptor& settings,
                                     const wxString& content, const StagedDocument& copy,
-                                    const platform::TargetFile& opened) {
+                                    const platform::TargetFile& opened, bool checksTime) {
+    const CSignatureProvider& provider = *m_core.GetSignatureProvider();
     const wxString file = cordelapi::text::fromBytes(opened.path().native()),
                    name = cordelapi::text::fromBytes(copy.copy.native());  // for people
     const wxString& source = task.document.getSourcefile();
     const auto log = [&](event::Severity severity, event::Module module, const wxString& about,
-                         unsigned key) { m_core->LogEvent(severity, module, about, CMsg::Text(key)); };
+                         unsigned key) { m_core.LogEvent(severity, module, about, CMsg::Text(key)); };
     const bool embedded = settings.isEmbeddedSignature();
     if (!Exists(content) || !Exists(file)) {
         log(event::Error, event::Verification, embedded ? source : name, msg::SignedCopyMissing);
@@ -54,28 +54,26 @@ bool CBaseEngine::CheckSignedResult(const CTaskDescriptor& task, const CSignatur
     using Objects = CVerificationDescriptor;
     Objects wanted;
     wanted.setCheckOnlyLastSignature(m_config->GetSignatureMode()->IsCheckOnlyLastSignature());
-    const auto* service = GetRemoteSignConnector();
-    const bool checksTime = service && service->CheckSignatureSigningTime() &&
-                            !settings.isTiffEmbeddedSignature() &&
-                            (embedded || !settings.isTimestampedSignature());
+    checksTime = checksTime && !settings.isTiffEmbeddedSignature() &&
+                 (embedded || !settings.isTimestampedSignature());
     wanted.setVerificationObject(checksTime ? Objects::INTEGRITY | Objects::TIME : Objects::INTEGRITY);
     if (embedded)
-        return CheckDocument(source, *m_provider->CheckEmbeddedSignatures(CInputDescriptor(file), wanted));
+        return CheckDocument(source, *provider.CheckEmbeddedSignatures(CInputDescriptor(file), wanted));
     if (settings.isTiffEmbeddedSignature())
-        return CheckDocument(source, *m_provider->CheckTiffSignatures(CInputDescriptor(file), wanted));
+        return CheckDocument(source, *provider.CheckTiffSignatures(CInputDescriptor(file), wanted));
 
-    const auto answer = m_provider->CheckDetachedSignature(CInputDescriptor(content, file), wanted);
+    const auto answer = provider.CheckDetachedSignature(CInputDescriptor(content, file), wanted);
     const bool isValid = answer->getResult() == CHECK_VALID;
     const Names names(answer->getCertificate());
-    m_core->LogEvent(isValid ? event::Success : event::Error, event::Verification, name,
+    m_core.LogEvent(isValid ? event::Success : event::Error, event::Verification, name,
                      isValid ? CMsg::Format(msg::CheckSucceeded, names.signer, names.serial, names.issuer)
                              : CMsg::Format(msg::CheckFailed, answer->getDescription()));
     return isValid;
 }
 
-bool CBaseEngine::CheckDocument(const wxString& source, const CVerificationResult& answer) {
+bool DocumentSigner::CheckDocument(const wxString& source, const CVerificationResult& answer) {
     const auto log = [&](event::Severity severity, const wxString& message) {
-        m_core->LogEvent(severity, event::Verification, source, message);
+        m_core.LogEvent(severity, event::Verification, source, message);
     };
     if (const wxString reason = answer.getErrorDescription(); !reason.empty() || answer.getResults().empty())
         log(event::Error,

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+
+#include "apiext/src/SignatureDescriptor.h"
+
+class CTaskDescriptor;
+class IEngineHost;
+class ISignatureHooks;
+namespace Quillmark::Configuration {
+class CConfiguration;
+}
+
+// Which signature each kind of document gets, and what a task changes of that for its own.
+class SignatureSettings {
+public:
+    using Descriptor = cordelapi::core::CSignatureDescriptor;
+
+    SignatureSettings(IEngineHost& core, Quillmark::Configuration::CConfiguration& config);
+
+    // An engine may change them until it starts.
+    Descriptor& For(const CTaskDescriptor& task);
+    Descriptor& For(int filetype) { return m_prepared[KindOf(filetype)]; }
+    // What the configuration does with such files, of CSignatureModeDescriptor.
+    int ModeOf(int filetype) const;
+
+    // What the task and its parameter file set for this document. True when the file chooses the hash
+    // algorithm.
+    bool ApplyTask(const CTaskDescriptor& task, Descriptor& settings, ISignatureHooks& hooks) const;
+
+private:
+    enum Kind { Pdf, Other, Image, Image5, Xml, Digest, Fixed, Kinds };
+
+    static Kind KindOf(int filetype);
+    void ApplyPositions(const CTaskDescriptor& task, Descriptor& settings) const;
+    bool ApplyParameterFile(const CTaskDescriptor& task, Descriptor& settings) const;
+
+    IEngineHost& m_core;
+    Quillmark::Configuration::CConfiguration& m_config;
+    std::array<Descriptor, Kinds> m_prepared;
+};
