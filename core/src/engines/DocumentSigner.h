@@ -19,18 +19,6 @@ namespace cordelapi::core {
 class CVerificationResult;
 }
 
-// What an engine may add to each signature.
-class ISignatureHooks {
-public:
-    // The last word on the settings of one document.
-    virtual void AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor*) {}
-    // After each document that went to the provider.
-    virtual void AfterSignature() {}
-
-protected:
-    ~ISignatureHooks() = default;
-};
-
 // What signing answers, and what its result descriptor says.
 struct SigningOutcome {
     int answer = EngineSuccess;

@@ -7,7 +7,6 @@
 #include "core/src/config/FileSignSettings.h"
 #include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/engines/DocumentSigner.h"
 #include "core/src/engines/TaskDescriptor.h"
 
 using cordelapi::core::CSignatureDescriptor;

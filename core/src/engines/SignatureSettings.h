@@ -6,10 +6,21 @@
 
 class CTaskDescriptor;
 class IEngineHost;
-class ISignatureHooks;
 namespace Quillmark::Configuration {
 class CConfiguration;
 }
+
+// What an engine may add to each signature.
+class ISignatureHooks {
+public:
+    // The last word on the settings of one document.
+    virtual void AdjustSignatureSettings(cordelapi::core::CSignatureDescriptor*) {}
+    // After each document that went to the provider.
+    virtual void AfterSignature() {}
+
+protected:
+    ~ISignatureHooks() = default;
+};
 
 // Which signature each kind of document gets, and what a task changes of that for its own.
 class SignatureSettings {
