@@ -123,8 +123,9 @@ bool CPdf::RetrieveObjects() {
             logger.debug("no object header at ", begin, " for object ", objNum);
             continue;
         }
-        // Viewers then rebuild the table and show the document, but not what we would make of it.
-        if (*header != numbers::Reference{objNum, 0}) {
+        // Viewers then rebuild the table and show the document, but not what we would make of it. Another
+        // generation does no harm.
+        if (header->objNum != objNum) {
             logger.warn("at ", begin, " lies object ", header->objNum, " instead of ", objNum);
             return false;
         }

@@ -114,6 +114,8 @@ TEST(PdfReader, RefusesTablesThatLeadToOtherObjects) {
     const std::string plain = onePage(), file = folder.write("plain.pdf", plain);
     qpdf({"--object-streams=generate", file, folder.file("packed.pdf")});
     const std::string packed = samples::read(folder.file("packed.pdf"));
+    std::string otherGeneration = plain;
+    EXPECT_EQ(openBytes(otherGeneration.replace(plain.find("4 0 obj"), 7, "4 1 obj")), 0);
     const struct {
         const std::string& file;
         std::string from, to;
