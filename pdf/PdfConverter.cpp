@@ -152,7 +152,7 @@ int convertTiff(const std::string& inputPath, const std::string& outputPath) {
     NewPdf pdf(outputPath, "cordelimage v1.0.3");
     for (int index = 0;; ++index) {
         if (platform::areRequestsOver()) return Stopped;
-        const size_t room = maxSize - pdf.GetSize();
+        const size_t room = maxSize - std::min(maxSize, pdf.GetSize());
         const TiffPage page = readTiffPage(tiff.get(), room);
         if (platform::areRequestsOver()) return Stopped;
         if (page.samples.empty()) return BadTiff;
