@@ -5,7 +5,7 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/Msg.h"
-#include "core/src/engines/filestore/FolderScan.h"
+#include "core/src/engines/filestore/FilestoreWorker.h"
 #include "core/src/engines/filestore/MetaFile.h"
 #include "tests/core/CoreFixture.h"
 

@@ -16,7 +16,6 @@ namespace {
 
 const platform::Logger logger("Quillmark.CBatchEngine");
 
-constexpr std::chrono::seconds untouched{10};  // a file whose writer the system doesn't show
 constexpr std::chrono::milliseconds shortestPause{100};
 
 }
@@ -49,13 +48,6 @@ private:
     const std::chrono::milliseconds m_pause;
 };
 
-CBatchEngine::CBatchEngine() : m_busy(untouched) {}
-CBatchEngine::~CBatchEngine() = default;
-
-void CBatchEngine::EndWork() {
-    m_worker.reset();
-}
-
 int CBatchEngine::Initialize(IEngineHost* core) {
     const int result = CBaseEngine::Initialize(core);
     m_kind = Configure(*GetConfig());
@@ -65,10 +57,10 @@ int CBatchEngine::Initialize(IEngineHost* core) {
     m_task.document.setErrordir(text::fromPath(m_kind.error.native()));
     m_task.document.setBackupdir(text::fromPath(m_kind.backup.native()));
     m_isInPlace = platform::isSameFile(m_kind.input, m_kind.output);
-    const bool hasFolders = HasFolders(true);
+    const bool hasFolders = HasFolders(m_kind.folders, true);
     if (hasFolders && !RepeatsItself()) return result;
     if (!hasFolders && !m_kind.input.empty()) core->SetWaiting(true);  // a network share may come later
-    core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadFolders));
+    Complain(msg::BadFolders);
     return EngineMisconfigured;
 }
 
@@ -89,18 +81,6 @@ void CBatchEngine::TakeFolders(Settings& settings, const CKofaxEngineDescriptor&
     settings.backup = take(from.GetDocBkupDir(), msg::BatchNoBackupFolder, from.IsBackupEnabled());
 }
 
-bool CBatchEngine::HasFolders(bool tell) {
-    bool found = true;
-    for (const auto& [folder, complaint] : m_kind.folders) {
-        if (filing::IsWritableFolder(folder)) continue;
-        found = false;
-        if (!tell) continue;
-        logger.error("no folder that this server's user may write to: \"", folder.native(), "\"");
-        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(complaint));
-    }
-    return found;
-}
-
 // Index files that end where they arrive would be read again and again.
 bool CBatchEngine::RepeatsItself() {
     const std::pair<Path, unsigned> ends[] = {{m_kind.indexOutput, msg::OutputIsInput},
@@ -108,14 +88,14 @@ bool CBatchEngine::RepeatsItself() {
     bool repeats = false;
     for (const auto& [folder, complaint] : ends) {
         if (!platform::isSameFile(folder, m_kind.indexInput)) continue;
-        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(complaint));
+        Complain(complaint);
         repeats = true;
     }
     return repeats;
 }
 
 int CBatchEngine::Start(bool silent, const wxString& pin) {
-    m_worker.reset();
+    EndWork();
     m_incompleteSince.clear();
     m_postponed.clear();
     if (IsRemoteSigning()) {
@@ -124,34 +104,20 @@ int CBatchEngine::Start(bool silent, const wxString& pin) {
     }
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
-    m_worker =
-        std::make_unique<Worker>(*this, std::max<std::chrono::milliseconds>(m_kind.pause, shortestPause));
-    m_worker->start();
-    return result;
-}
-
-int CBatchEngine::Pause() {
-    if (m_worker) m_worker->pause();
-    return CBaseEngine::Pause();
-}
-
-int CBatchEngine::Resume() {
-    const int result = CBaseEngine::Resume();
-    if (m_worker) m_worker->resume();
+    BeginWork(
+        std::make_unique<Worker>(*this, std::max<std::chrono::milliseconds>(m_kind.pause, shortestPause)));
     return result;
 }
 
 int CBatchEngine::Stop() {
     // One that is held by a pause would never end.
-    if (m_worker && m_kind.finishesBatchOnStop && GetState() == EngineRunning) m_worker->stop();
-    const int result = CBaseEngine::Stop();
-    if (m_worker) m_worker->stop();
-    return result;
+    if (m_kind.finishesBatchOnStop && GetState() == EngineRunning) StopWork();
+    return FolderEngine::Stop();
 }
 
 void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
-    const bool missing = !HasFolders(false);
-    if (missing && !m_foldersMissing) HasFolders(true);
+    const bool missing = !HasFolders(m_kind.folders, false);
+    if (missing && !m_foldersMissing) HasFolders(m_kind.folders, true);
     m_foldersMissing = missing;
     if (missing) return;
     const platform::FolderLock lock(m_kind.indexInput);
@@ -182,7 +148,7 @@ std::vector<Path> CBatchEngine::FilesIn(const Path& folder, const char* extensio
 
 void CBatchEngine::ProcessIndex(const Path& file) {
     const platform::SourceFile index(m_kind.indexInput, file);
-    if (!index || !index.isRemovable() || m_busy.isBusy(index)) return;
+    if (!index || !index.isRemovable() || IsBusy(index)) return;
     const Path record = batch_record::FileFor(file);
     if (platform::fileFacts(record) || IsPostponed(file)) return;  // it is on its way
     Batch batch;
@@ -227,7 +193,7 @@ bool CBatchEngine::IsDue(const Batch& batch, bool isWhole) {
     bool isQuiet = true;  // where nobody tells who writes, it becomes so sooner or later
     for (const BatchDocument& document : batch.documents) {
         const platform::SourceFile source = Open(document.file);
-        if (source && !m_busy.isBusy(source)) continue;
+        if (source && !IsBusy(source)) continue;
         if (source && source.writer() == platform::Writer::unknown)
             isQuiet = false;
         else

@@ -5,13 +5,12 @@
 
 #include "core/src/config/DocTypeDscr.h"
 #include "core/src/core/Msg.h"
-#include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/Filing.h"
+#include "core/src/engines/FolderEngine.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "core/src/engines/batch/Batch.h"
 #include "core/src/logging/Event.h"
 #include "platform/SourceFile.h"
-#include "platform/Worker.h"
 
 class CKofaxEngineDescriptor;
 
@@ -20,17 +19,12 @@ class CKofaxEngineDescriptor;
 // to the error folders. A batch that is interrupted stays as it was.
 //
 // A derived engine reads the index files of its capture system and says in Settings what else is different.
-class CBatchEngine : public CBaseEngine {
+class CBatchEngine : public FolderEngine {
 public:
     enum Outcome { Stored = 0, Rejected = 1, RolledBack = 2 };
 
-    CBatchEngine();
-    ~CBatchEngine() override;
-
     int Initialize(IEngineHost* core) override;
     int Start(bool silent, const wxString& pin) override;
-    int Pause() override;
-    int Resume() override;
     int Stop() override;
 
     // One look at the index folder, by the worker. `goesOn` is asked before each batch.
@@ -54,8 +48,8 @@ protected:
         const char* indexExtension = ".xml";  // in any case
         platform::Path indexInput, indexOutput, indexError;
         platform::Path input, output, error, backup;  // of documents
-        // Must be there, with what the operator is told otherwise.
-        std::vector<std::pair<platform::Path, unsigned>> folders;
+        // Must be there.
+        Folders folders;
         std::chrono::seconds pause{1};  // between two scans
         bool rejectsBatch = true;       // when one document fails; else only that one
         bool makesBackups = false, backsUpIndex = false;
@@ -86,12 +80,9 @@ protected:
     enum class Index { Whole, Nothing, Invalid };
     virtual Index Read(const platform::SourceFile& index, Batch& batch) = 0;
 
-    // For the destructors of derived engines: the worker uses them to the end.
-    void EndWork();
     const Settings& GetSettings() const { return m_kind; }
     static uint64_t SizeOf(const Batch& batch);
     static std::vector<platform::Path> FilesIn(const platform::Path& folder, const char* extension);
-    bool IsBusy(const platform::SourceFile& file) { return m_busy.isBusy(file); }
     // Whether the operator wasn't told yet that this file waits. He is by the caller.
     bool IsNews(const platform::Path& file);
 
@@ -102,7 +93,6 @@ private:
     // What became of a document when it was its turn.
     enum class Turn { Done, Failed, Refused, Later };
 
-    bool HasFolders(bool tell);
     bool RepeatsItself();
     void ProcessIndex(const platform::Path& file);
     bool IsDue(const Batch& batch, bool isWhole);
@@ -151,7 +141,6 @@ private:
     Settings m_kind;
     CTaskDescriptor m_task;      // still without a document
     platform::Path m_ownRecord;  // of an unfinished batch, in the server's home
-    platform::BusyFiles m_busy;
     // By index file
     std::map<platform::Path, std::chrono::steady_clock::time_point> m_incompleteSince, m_postponed;
     std::map<platform::Path, platform::FileFacts> m_told;  // what waits, as the operator was told
@@ -159,5 +148,4 @@ private:
     filing::Outputs m_backups;                             // of the present batch
     bool m_isInPlace = false;                              // signed documents take the place of their sources
     bool m_foldersMissing = false;
-    std::unique_ptr<Worker> m_worker;
 };

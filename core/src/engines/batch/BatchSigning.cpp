@@ -131,7 +131,8 @@ CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
 
 // Not when the session has ended, or no document can be written.
 bool CBatchEngine::IsToBlame(const BatchDocument& document) {
-    if (GetState() == EngineStopped || !HasFolders(false) || !platform::canOpenFiles()) return false;
+    if (GetState() == EngineStopped || !HasFolders(m_kind.folders, false) || !platform::canOpenFiles())
+        return false;
     const uint64_t size = document.facts ? document.facts->size : 0;
     const CTaskDescriptor task = TaskFor(document.file);
     const Path place = text::path(task.document.getDestfile());

@@ -7,6 +7,7 @@
 #include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
 #include "core/src/engines/Filing.h"
+#include "core/src/engines/filestore/FilestoreWorker.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
@@ -19,7 +20,6 @@ namespace {
 const platform::Logger logger("Quillmark.FileStoreEngine");
 
 constexpr std::chrono::seconds shortestWait{5}, longestWait{600};
-constexpr std::chrono::seconds untouched{10};  // a file whose writer the system doesn't show
 
 wxString TextOf(const Path& path) {
     return text::fromPath(path.native());
@@ -31,9 +31,6 @@ bool IsSameFolder(const Path& a, const Path& b) {
 }
 
 }
-
-FilestoreEngine::FilestoreEngine() : m_busy(untouched) {}
-FilestoreEngine::~FilestoreEngine() = default;
 
 wxString FilestoreEngine::GetEngineName() {
     return CMsg::Text(msg::FilestoreName);
@@ -54,45 +51,40 @@ int FilestoreEngine::Initialize(IEngineHost* core) {
     m_task.document.setDetachedSigfileExt(m_settings->GetPKCS7DetachedExt());
     m_task.document.setEnvelopedSigfileExt(m_settings->GetPKCS7EmbeddedExt());
     if (CheckFolders()) return result;
-    core->LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadFolders));
+    Complain(msg::BadFolders);
     return EngineMisconfigured;
 }
 
 bool FilestoreEngine::CheckFolders() {
     const bool backup = m_settings->IsBackupDocuments();
+    Folders folders = {
+        {m_input, msg::NoInputFolder}, {m_output, msg::NoOutputFolder}, {m_error, msg::NoErrorFolder}};
+    if (backup) folders.emplace_back(m_backup, msg::NoBackupFolder);
+    bool sound = HasFolders(folders, true);
+    for (const auto& [folder, complaint] : folders)
+        if (!folder.empty() && !IsWritableFolder(folder))
+            GetCore()->SetWaiting(true);  // a network share may come later
+
     const struct {
-        bool sound;
+        bool mixed;
         unsigned complaint;
     } checks[] = {
-        {IsWritableFolder(m_input), msg::NoInputFolder},
-        {IsWritableFolder(m_output), msg::NoOutputFolder},
-        {IsWritableFolder(m_error), msg::NoErrorFolder},
-        {!backup || IsWritableFolder(m_backup), msg::NoBackupFolder},
-        {!IsSameFolder(m_output, m_input), msg::OutputIsInput},
-        {!IsSameFolder(m_error, m_input), msg::ErrorIsInput},
-        {!backup || !IsSameFolder(m_backup, m_input), msg::BackupIsInput},
-        {!IsSameFolder(m_output, m_error), msg::OutputIsError},
-        {!backup || !IsSameFolder(m_output, m_backup), msg::OutputIsBackup},
+        {IsSameFolder(m_output, m_input), msg::OutputIsInput},
+        {IsSameFolder(m_error, m_input), msg::ErrorIsInput},
+        {backup && IsSameFolder(m_backup, m_input), msg::BackupIsInput},
+        {IsSameFolder(m_output, m_error), msg::OutputIsError},
+        {backup && IsSameFolder(m_output, m_backup), msg::OutputIsBackup},
     };
-    // The messages don't name the folder.
-    std::set<Path> folders{m_input, m_output, m_error};
-    if (backup) folders.insert(m_backup);
-    for (const Path& folder : folders) {
-        if (IsWritableFolder(folder)) continue;
-        logger.error("no folder that this server's user may write to: \"", folder.native(), "\"");
-        if (!folder.empty()) GetCore()->SetWaiting(true);  // a network share may come later
-    }
-    bool sound = true;
     for (const auto& check : checks) {
-        if (check.sound) continue;
-        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(check.complaint));
+        if (!check.mixed) continue;
+        Complain(check.complaint);
         sound = false;
     }
     return sound;
 }
 
 int FilestoreEngine::Start(bool silent, const wxString& pin) {
-    m_worker.reset();
+    EndWork();
     m_waiting.clear();
     m_refused.clear();
     const int result = CBaseEngine::Start(silent, pin);
@@ -105,9 +97,8 @@ int FilestoreEngine::Start(bool silent, const wxString& pin) {
     if (m_settings->IsUseMetafile()) settings.metaExtension = m_settings->GetMetaFileExt();
     settings.batchSize = m_settings->GetBatchsize();
     settings.pause = std::chrono::seconds(m_settings->GetPriority());
-    m_worker = std::make_unique<FilestoreWorker>(*this, FolderLocks(*GetCore(), m_input, m_output),
-                                                 std::move(settings));
-    m_worker->start();
+    BeginWork(std::make_unique<FilestoreWorker>(*this, FolderLocks(*GetCore(), m_input, m_output),
+                                                std::move(settings)));
     return result;
 }
 
@@ -118,24 +109,6 @@ std::vector<Path> FilestoreEngine::UnscannedFolders() const {
     return folders;
 }
 
-int FilestoreEngine::Pause() {
-    if (m_worker) m_worker->pause();
-    return CBaseEngine::Pause();
-}
-
-int FilestoreEngine::Resume() {
-    const int result = CBaseEngine::Resume();
-    if (m_worker) m_worker->resume();
-    return result;
-}
-
-int FilestoreEngine::Stop() {
-    // The base first: it waits for one document only, and the worker then leaves the rest of its batch alone.
-    const int result = CBaseEngine::Stop();
-    if (m_worker) m_worker->stop();
-    return result;
-}
-
 int FilestoreEngine::Cleanup() {
     DeleteRunning();
     return CBaseEngine::Cleanup();
@@ -143,8 +116,7 @@ int FilestoreEngine::Cleanup() {
 
 bool FilestoreEngine::CanWork() {
     const unsigned problem = IsWritableFolder(m_input) ? OutputProblem(0) : msg::NoInputFolder;
-    if (problem && problem != m_toldProblem)
-        GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(problem));
+    if (problem && problem != m_toldProblem) Complain(problem);
     m_toldProblem = problem;
     std::erase_if(m_waiting, [](const auto& entry) { return !platform::fileFacts(entry.first); });
     std::erase_if(m_refused, [](const Path& entry) {
@@ -163,7 +135,7 @@ unsigned FilestoreEngine::OutputProblem(uint64_t size) const {
 bool FilestoreEngine::IsWaiting(const Path& file) {
     const auto found = m_waiting.find(file);
     if (found == m_waiting.end()) return false;
-    if (found->second.busy) return m_busy.isBusy(platform::SourceFile(m_input, file));
+    if (found->second.busy) return IsBusy(platform::SourceFile(m_input, file));
     return std::chrono::steady_clock::now() < found->second.until &&
            found->second.facts == platform::fileFacts(file);
 }

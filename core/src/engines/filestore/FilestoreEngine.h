@@ -3,9 +3,8 @@
 #include <deque>
 #include <set>
 
-#include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/FolderEngine.h"
 #include "core/src/engines/TaskDescriptor.h"
-#include "core/src/engines/filestore/FilestoreWorker.h"
 #include "platform/Files.h"
 
 class CFilestoreProperties;
@@ -33,16 +32,12 @@ struct FilestoreBatch {
 };
 
 // Signs what arrives in a watched folder, and files it in the output or error folder.
-class FilestoreEngine : public CBaseEngine {
+class FilestoreEngine : public FolderEngine {
 public:
-    FilestoreEngine();
-    ~FilestoreEngine() override;
+    ~FilestoreEngine() override { EndWork(); }
 
     int Initialize(IEngineHost* core) override;
     int Start(bool silent, const wxString& pin) override;
-    int Pause() override;
-    int Resume() override;
-    int Stop() override;
     int Cleanup() override;
     wxString GetEngineName() override;
 
@@ -98,7 +93,5 @@ private:
     std::map<wxString, platform::Path>
         m_names;  // whose they are in the output folder, where others look alike
     std::set<platform::Path> m_refused;
-    platform::BusyFiles m_busy;
     unsigned m_toldProblem = 0;  // the message that was given
-    std::unique_ptr<FilestoreWorker> m_worker;
 };

@@ -74,7 +74,7 @@ CTaskDescriptor FilestoreEngine::NewTask(const Path& file) {
 bool FilestoreEngine::IsReady(const Path& file, const platform::SourceFile& source) {
     if (!source && errno == ENOENT) return false;  // taken back, or the whole folder is away
     const bool allowed = source && source.isRemovable();
-    if (allowed && !m_busy.isBusy(source)) return !WaitsForOutput(file, source.opened().size);
+    if (allowed && !IsBusy(source)) return !WaitsForOutput(file, source.opened().size);
     if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
     GetCore()->LogEvent(event::Info, event::Signature, text::fromPath(file.native()),
                         CMsg::Text(msg::DocumentLocked));
