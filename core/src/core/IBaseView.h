@@ -2,24 +2,13 @@
 
 #include <wx/string.h>
 
+#include "core/src/core/ReviewRequest.h"
+
 class CPINEnterItem;
 struct CRemoteSignCertInfo;
 namespace cordelapi::core {
 class CCertRaw;
 }
-
-// A document that an operator is to look at before it is signed.
-struct ReviewRequest {
-    wxString document;
-    wxString batch;
-    wxString operatorName;  // who scanned the batch, where known
-    int batchSize = 0;
-    int index = 0;  // of the document in its batch
-    bool mayOpen = false;
-    bool show = false;
-    bool builtInView = false;  // PDF documents in the program's own view
-    int viewer = 0;            // which view that is: CKofaxXmlEngineDescriptor::PdfPaneType
-};
 
 // What the core asks of a program with a person in front of it. A service has no view: there nothing is
 // confirmed and no PIN is entered. The operations are called on the threads of the engine and of the host.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 class QuillmarkCore;
 
 // The remote console as the core sees it.
@@ -13,3 +15,6 @@ public:
     virtual bool Stop() = 0;
     virtual int GetStatus() = 0;
 };
+
+// The console uses the core, and is built by its own part of the server.
+std::unique_ptr<IRemoteConnector> MakeRemoteConnector();

@@ -5,11 +5,11 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/ApplicationContext.h"
+#include "core/src/core/IRemoteConnector.h"
 #include "core/src/core/Msg.h"
 #include "core/src/engines/EngineFactory.h"
 #include "core/src/engines/ISignatureEngine.h"
 #include "core/src/logging/LogTargetFactory.h"
-#include "core/src/remoteconn/TCPSocketServer.h"
 #include "core/src/remotesign/RemoteSignRecords.h"
 #include "platform/Activity.h"
 #include "platform/Files.h"
@@ -73,7 +73,7 @@ void QuillmarkCore::StartRemoteConsole() {
     if (console.HasDeliveredPassword())
         logger.warn("the remote console still has an account with the delivered password: change it in ",
                     cordelapi::text::utf8(config->GetConfigFileName()));
-    m_remoteConnector = std::make_unique<TCPSocketServer>();
+    m_remoteConnector = MakeRemoteConnector();
     m_remoteConnector->Initialize(this);
     m_remoteConnector->Start();
 }

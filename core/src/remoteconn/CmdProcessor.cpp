@@ -12,7 +12,7 @@
 #include "core/src/core/IBaseView.h"
 #include "core/src/core/Msg.h"
 #include "core/src/core/QuillmarkCore.h"
-#include "core/src/engines/ISignatureEngine.h"
+#include "core/src/engines/EngineResult.h"
 #include "core/src/engines/TaskDescriptor.h"
 #include "core/src/logging/EventWords.h"
 #include "platform/Log.h"

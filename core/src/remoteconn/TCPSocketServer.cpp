@@ -18,6 +18,10 @@ constexpr size_t mostConnections = 64;  // documents need descriptors, too
 
 }
 
+std::unique_ptr<IRemoteConnector> MakeRemoteConnector() {
+    return std::make_unique<TCPSocketServer>();
+}
+
 void TCPSocketServer::Initialize(QuillmarkCore* core) {
     m_core = core;
     m_port = core->GetConfig()->GetRemoteConnDescriptor()->GetPort();

@@ -7,7 +7,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/engines/ISignatureEngine.h"
+#include "core/src/engines/EngineResult.h"
 #include "platform/Http.h"
 #include "platform/Net.h"
 

@@ -14,7 +14,7 @@
 #include "core/src/config/FileSignSettings.h"
 #include "core/src/core/IEngineHost.h"
 #include "core/src/core/Msg.h"
-#include "core/src/engines/ISignatureEngine.h"
+#include "core/src/engines/EngineResult.h"
 #include "core/src/remotesign/SignParams.h"
 #include "crypto/PKCS7.h"
 #include "crypto/SignMessage.h"

@@ -2,7 +2,7 @@
 
 #include "apiext/src/XMLWriter.h"
 #include "core/src/core/Msg.h"
-#include "core/src/engines/ISignatureEngine.h"
+#include "core/src/engines/EngineResult.h"
 
 using cordelapi::core::CXMLWriter;
 
