@@ -8,8 +8,8 @@
 #include <optional>
 #include <vector>
 
+#include "core/src/common/ApplicationContext.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/ApplicationContext.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/logging/ILogTarget.h"
 #include "platform/Files.h"

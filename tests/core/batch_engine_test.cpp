@@ -6,9 +6,9 @@
 #include <thread>
 
 #include "apiext/src/CertRaw.h"
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/XmlHelper.h"
-#include "core/src/core/Msg.h"
 #include "core/src/engines/batch/BatchRecord.h"
 #include "core/src/engines/capturexml/CaptureXmlEngine.h"
 #include "core/src/engines/kodak/KodakEngine.h"

@@ -2,9 +2,9 @@
 #include <gmock/gmock.h>
 
 #include "apiext/src/Text.h"
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/Msg.h"
-#include "core/src/remoteconn/CmdProcessor.h"
+#include "core/src/console/CmdProcessor.h"
 #include "core/src/remotesign/RemoteSignRecords.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"

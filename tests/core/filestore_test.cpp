@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "apiext/src/Text.h"
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/Msg.h"
 #include "core/src/engines/filestore/FilestoreWorker.h"
 #include "core/src/engines/filestore/MetaFile.h"
 #include "tests/core/CoreFixture.h"

@@ -1,11 +1,11 @@
-#include "core/src/engines/Filing.h"
+#include "core/src/filing/Filing.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "core/src/core/ApplicationContext.h"
+#include "core/src/common/ApplicationContext.h"
+#include "core/src/common/TaskDescriptor.h"
 #include "core/src/core/QuillmarkCore.h"
-#include "core/src/engines/TaskDescriptor.h"
 #include "platform/Files.h"
 
 namespace {

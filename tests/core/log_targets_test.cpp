@@ -3,7 +3,7 @@
 
 #include <thread>
 
-#include "core/src/logging/CmdProcessorLogger.h"
+#include "core/src/console/CmdProcessorLogger.h"
 #include "core/src/logging/EMailMessage.h"
 #include "core/src/logging/LogTargetFactory.h"
 #include "core/src/logging/SMTPConnector.h"

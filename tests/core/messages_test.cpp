@@ -2,7 +2,7 @@
 
 #include <regex>
 
-#include "core/src/core/Msg.h"
+#include "core/src/common/Msg.h"
 
 namespace {
 

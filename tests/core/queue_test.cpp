@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "apiext/src/CertRaw.h"
-#include "core/src/core/Msg.h"
+#include "core/src/common/Msg.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "tests/core/CoreFixture.h"

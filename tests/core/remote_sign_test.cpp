@@ -4,12 +4,12 @@
 #include <thread>
 
 #include "apiext/src/Text.h"
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/Msg.h"
+#include "core/src/core/RemoteSignAccount.h"
 #include "core/src/engines/BaseEngine.h"
-#include "core/src/engines/RemoteSignBatch.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
-#include "core/src/remotesign/RemoteSignAccount.h"
+#include "core/src/remotesign/RemoteSignBatch.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
 #include "tests/lab/Server.h"

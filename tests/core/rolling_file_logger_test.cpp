@@ -5,8 +5,8 @@
 
 #include <thread>
 
+#include "core/src/common/ApplicationContext.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/ApplicationContext.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/logging/LogTargetFactory.h"
 #include "platform/Files.h"

@@ -1,4 +1,4 @@
-#include "core/src/engines/TaskDescriptor.h"
+#include "core/src/common/TaskDescriptor.h"
 
 #include <gtest/gtest.h>
 

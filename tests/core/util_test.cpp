@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-#include "core/src/util/ReviewProgram.h"
-#include "core/src/util/Texts.h"
+#include "core/src/common/Texts.h"
+#include "core/src/engines/capturexml/ReviewProgram.h"
 #include "platform/Settings.h"
 #include "tests/lab/Lab.h"
 

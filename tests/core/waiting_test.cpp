@@ -5,11 +5,11 @@
 #include <thread>
 
 #include "apiext/src/CertRaw.h"
-#include "core/src/core/Msg.h"
+#include "core/src/common/Msg.h"
+#include "core/src/common/TaskDescriptor.h"
+#include "core/src/console/CmdProcessor.h"
 #include "core/src/engines/ISignatureEngine.h"
-#include "core/src/engines/TaskDescriptor.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
-#include "core/src/remoteconn/CmdProcessor.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"

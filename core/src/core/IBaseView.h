@@ -2,7 +2,7 @@
 
 #include <wx/string.h>
 
-#include "core/src/core/ReviewRequest.h"
+#include "core/src/common/ReviewRequest.h"
 
 class CPINEnterItem;
 struct CRemoteSignCertInfo;

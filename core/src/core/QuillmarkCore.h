@@ -8,9 +8,9 @@
 #include <mutex>
 #include <vector>
 
+#include "core/src/common/IEngineHost.h"
 #include "core/src/core/EngineControl.h"
 #include "core/src/core/IBaseView.h"
-#include "core/src/core/IEngineHost.h"
 #include "core/src/logging/EventFanout.h"
 
 class ApplicationContext;

@@ -1,6 +1,6 @@
 // Events, and the talk with an operator.
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/Msg.h"
 #include "core/src/core/PINEnterItem.h"
 #include "core/src/core/QuillmarkCore.h"
 

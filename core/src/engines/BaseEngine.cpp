@@ -2,12 +2,12 @@
 
 #include <cstring>
 
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
+#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
-#include "core/src/engines/RemoteSigner.h"
-#include "core/src/engines/SigningSession.h"
-#include "core/src/engines/TaskDescriptor.h"
+#include "core/src/signing/RemoteSigner.h"
+#include "core/src/signing/SigningSession.h"
 #include "platform/Http.h"
 #include "platform/Log.h"
 

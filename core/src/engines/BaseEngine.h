@@ -4,9 +4,9 @@
 #include <memory>
 #include <mutex>
 
-#include "core/src/engines/DocumentSigner.h"
-#include "core/src/engines/EngineProgress.h"
 #include "core/src/engines/ISignatureEngine.h"
+#include "core/src/signing/DocumentSigner.h"
+#include "core/src/signing/EngineProgress.h"
 
 class CRemoteSignBatch;
 class CRemoteSignTaskDescriptor;

@@ -6,8 +6,8 @@
 #include <cstring>
 
 #include "apiext/src/Text.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 #include "core/src/database/Database.h"
 #include "platform/Log.h"
 

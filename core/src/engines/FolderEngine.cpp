@@ -1,8 +1,8 @@
 #include "core/src/engines/FolderEngine.h"
 
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
-#include "core/src/engines/Filing.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
+#include "core/src/filing/Filing.h"
 #include "platform/Log.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 
 namespace {
 

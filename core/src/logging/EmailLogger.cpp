@@ -1,10 +1,10 @@
 #include "core/src/logging/EmailLogger.h"
 
+#include "core/src/common/ApplicationContext.h"
+#include "core/src/common/EventWords.h"
+#include "core/src/common/IEngineHost.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/ApplicationContext.h"
-#include "core/src/core/IEngineHost.h"
 #include "core/src/logging/EMailMessage.h"
-#include "core/src/logging/EventWords.h"
 #include "core/src/logging/SMTPConnector.h"
 #include "platform/Log.h"
 

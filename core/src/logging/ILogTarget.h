@@ -2,7 +2,7 @@
 
 #include <wx/string.h>
 
-#include "core/src/logging/Event.h"
+#include "core/src/common/Event.h"
 
 class IEngineHost;
 

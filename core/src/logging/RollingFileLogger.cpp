@@ -5,12 +5,12 @@
 #include <utility>
 
 #include "apiext/src/Text.h"
+#include "core/src/common/ApplicationContext.h"
+#include "core/src/common/EventWords.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
+#include "core/src/common/Texts.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/ApplicationContext.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
-#include "core/src/logging/EventWords.h"
-#include "core/src/util/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 

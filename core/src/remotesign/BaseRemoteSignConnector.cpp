@@ -4,10 +4,10 @@
 
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
+#include "core/src/common/EngineResult.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
-#include "core/src/engines/EngineResult.h"
 #include "platform/Http.h"
 #include "platform/Net.h"
 

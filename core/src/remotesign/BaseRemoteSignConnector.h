@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "core/src/logging/Event.h"
+#include "core/src/common/Event.h"
 #include "core/src/remotesign/GatewayReply.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 

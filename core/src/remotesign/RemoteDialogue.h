@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/engines/RemoteSignBatch.h"
+#include "core/src/remotesign/RemoteSignBatch.h"
 #include "platform/SourceFile.h"
 
 // What a dialogue with a remote signing service needs for its next step, in a file beside the prepared copy

@@ -4,10 +4,10 @@
 #include <vector>
 
 #include "apiext/src/SignatureDescriptor.h"
-#include "core/src/engines/Filing.h"
-#include "core/src/engines/RemoteSignBatch.h"
-#include "core/src/engines/StagedDocument.h"
+#include "core/src/filing/Filing.h"
+#include "core/src/filing/StagedDocument.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
+#include "core/src/remotesign/RemoteSignBatch.h"
 
 // A document on its way to the service and back.
 struct RemoteSignDocument {

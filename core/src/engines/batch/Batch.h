@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "core/src/engines/StagedDocument.h"
+#include "core/src/filing/StagedDocument.h"
 #include "platform/SourceFile.h"
 
 // In any case: ".pdf"

@@ -2,10 +2,10 @@
 #include "core/src/engines/batch/BatchEngine.h"
 
 #include "apiext/src/Text.h"
+#include "core/src/common/ApplicationContext.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/ApplicationContext.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
 #include "core/src/engines/batch/BatchRecord.h"
 #include "platform/Log.h"
 

@@ -3,13 +3,13 @@
 #include <functional>
 #include <map>
 
+#include "core/src/common/Event.h"
+#include "core/src/common/Msg.h"
+#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/DocTypeDscr.h"
-#include "core/src/core/Msg.h"
-#include "core/src/engines/Filing.h"
 #include "core/src/engines/FolderEngine.h"
-#include "core/src/engines/TaskDescriptor.h"
 #include "core/src/engines/batch/Batch.h"
-#include "core/src/logging/Event.h"
+#include "core/src/filing/Filing.h"
 #include "platform/SourceFile.h"
 
 class CKofaxEngineDescriptor;

@@ -6,8 +6,8 @@
 #include <set>
 
 #include "apiext/src/Text.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 #include "core/src/engines/batch/BatchEngine.h"
 #include "core/src/engines/batch/BatchRecord.h"
 #include "platform/Log.h"

@@ -1,12 +1,12 @@
 #include "core/src/engines/capturexml/CaptureXmlEngine.h"
 
 #include "apiext/src/Text.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/XmlHelper.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
 #include "core/src/engines/batch/NamedFiles.h"
-#include "core/src/util/ReviewProgram.h"
+#include "core/src/engines/capturexml/ReviewProgram.h"
 
 namespace text = cordelapi::text;
 

@@ -3,8 +3,8 @@
 #include <deque>
 #include <set>
 
+#include "core/src/common/TaskDescriptor.h"
 #include "core/src/engines/FolderEngine.h"
-#include "core/src/engines/TaskDescriptor.h"
 #include "platform/Files.h"
 
 class CFilestoreProperties;

@@ -1,11 +1,11 @@
 // Companions that give documents a reason and a place of their own.
 #include "apiext/src/Text.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
-#include "core/src/engines/Filing.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/engines/filestore/MetaFile.h"
+#include "core/src/filing/Filing.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;

@@ -6,8 +6,8 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/engines/Filing.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
+#include "core/src/filing/Filing.h"
 #include "core/src/remotesign/SignParams.h"
 
 namespace text = cordelapi::text;

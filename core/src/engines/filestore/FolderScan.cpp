@@ -3,9 +3,9 @@
 #include <set>
 
 #include "apiext/src/Text.h"
-#include "core/src/core/Msg.h"
-#include "core/src/logging/IEventLog.h"
-#include "core/src/util/FolderMarkers.h"
+#include "core/src/common/IEventLog.h"
+#include "core/src/common/Msg.h"
+#include "core/src/engines/filestore/FolderMarkers.h"
 
 using platform::Path;
 

@@ -7,9 +7,9 @@
 #include <fstream>
 
 #include "apiext/src/Text.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
 #include "core/src/engines/batch/NamedFiles.h"
 #include "platform/Log.h"
 

@@ -3,11 +3,11 @@
 #include <unistd.h>
 
 #include "apiext/src/Text.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
+#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
-#include "core/src/engines/Filing.h"
-#include "core/src/engines/TaskDescriptor.h"
+#include "core/src/filing/Filing.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;

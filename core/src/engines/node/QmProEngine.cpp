@@ -1,9 +1,9 @@
 #include "core/src/engines/node/QmProEngine.h"
 
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
+#include "core/src/common/Texts.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
-#include "core/src/util/Texts.h"
 #include "platform/Log.h"
 
 using database::Integer;

@@ -4,7 +4,7 @@
 
 #include "core/src/config/SOAPNodeDescriptor.h"
 #include "core/src/database/Database.h"
-#include "core/src/engines/RemoteSignBatch.h"
+#include "core/src/remotesign/RemoteSignBatch.h"
 
 // A row of the table `tasks`: a document that a front end has put into the spool folder of its engine.
 struct QueueTask {

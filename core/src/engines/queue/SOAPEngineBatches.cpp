@@ -2,11 +2,11 @@
 // each document has a row of its own.
 #include <algorithm>
 
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
-#include "core/src/engines/RemoteSigner.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
+#include "core/src/signing/RemoteSigner.h"
 
 namespace {
 

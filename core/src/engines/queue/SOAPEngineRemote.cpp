@@ -1,10 +1,10 @@
 // Tasks whose documents a remote service signs: each row goes through as many steps as its signer needs.
 #include <algorithm>
 
-#include "core/src/core/IEngineHost.h"
-#include "core/src/core/Msg.h"
-#include "core/src/engines/RemoteSigner.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
 #include "core/src/engines/queue/SOAPEngine.h"
+#include "core/src/signing/RemoteSigner.h"
 
 namespace {
 

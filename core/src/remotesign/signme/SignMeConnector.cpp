@@ -1,8 +1,8 @@
 #include "core/src/remotesign/signme/SignMeConnector.h"
 
 #include "apiext/src/XMLWriter.h"
-#include "core/src/core/Msg.h"
-#include "core/src/engines/EngineResult.h"
+#include "core/src/common/EngineResult.h"
+#include "core/src/common/Msg.h"
 
 using cordelapi::core::CXMLWriter;
 

@@ -1,0 +1,69 @@
+#include "core/src/filing/StagedDocument.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <random>
+
+#include "apiext/src/Text.h"
+#include "core/src/common/TaskDescriptor.h"
+#include "platform/Log.h"
+#include "platform/Time.h"
+
+namespace text = cordelapi::text;
+
+namespace {
+
+const platform::Logger logger("Quillmark.StagedDocument");
+
+constexpr const char* ending = ".processing";
+
+}
+
+// Short, since signing takes paths up to a certain length only.
+platform::Path StagingPath(const platform::Path& folder) {
+    static const unsigned process = std::random_device()();  // several servers may share the folder
+    static std::atomic<unsigned> count = 0;
+    char name[48];
+    std::snprintf(name, sizeof name, ".%08x-%u%s", process, ++count, ending);
+    return folder / name;
+}
+
+StagedDocument::StagedDocument(const TaskDocumentDescriptor& document, wxString target)
+    : copy(StagingPath(text::path(target.BeforeLast('/')))),
+      source(document.getSourcefile()),
+      target(std::move(target)),
+      root(text::path(document.getDestdir() + "/")) {}
+
+StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
+    std::swap(isPromised, other.isPromised);
+    std::swap(copy, other.copy);
+    std::swap(source, other.source);
+    std::swap(target, other.target);
+    std::swap(root, other.root);
+    std::swap(onPlaced, other.onPlaced);
+    return *this;
+}
+
+void StagedDocument::Drop() {
+    if (!copy.empty() && !isPromised) ::unlink(Open().path().c_str());
+    copy.clear();
+}
+
+platform::TargetFile StagedDocument::Open() const {
+    return {root.empty() ? copy.parent_path() : root, copy};
+}
+
+void DropAbandoned(const platform::Path& folder, std::chrono::minutes age) {
+    const int64_t oldest = platform::now().time - std::chrono::seconds(age).count();
+    std::error_code error;
+    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
+         at.increment(error)) {
+        const std::string name = at->path().filename();
+        if (!name.starts_with('.') || !name.ends_with(ending)) continue;
+        const auto facts = platform::fileFacts(at->path());
+        if (facts && facts->modified < oldest && ::unlink(at->path().c_str()) != 0)
+            logger.warn("Error on removing old processing outputfile: ", at->path().native());
+    }
+}

@@ -1,0 +1,217 @@
+#include "core/src/signing/RemoteSigner.h"
+
+#include <functional>
+
+#include "apiext/src/Text.h"
+#include "core/src/common/IEngineHost.h"
+#include "core/src/common/Msg.h"
+#include "core/src/config/Configuration.h"
+#include "core/src/filing/Filing.h"
+#include "core/src/remotesign/RemoteDialogue.h"
+#include "core/src/remotesign/SignParams.h"
+#include "core/src/signing/EngineProgress.h"
+
+namespace text = cordelapi::text;
+using std::chrono::steady_clock;
+using Modes = CSignatureModeDescriptor;
+
+namespace {
+
+constexpr int notUsable = int(0x80000001);  // the signed copy failed its check, or has no place to go
+
+// The same for every step, whichever process does it, and never taken for a document.
+platform::Path PreparedPath(const TaskDocumentDescriptor& document) {
+    const platform::Path target = text::path(document.getDestfile());
+    const size_t name = std::hash<std::string>()(target.filename().native());
+    return target.parent_path() / (".remote-" + std::to_string(name) + ".processing");
+}
+
+void NameReason(SignResultDescriptor& result) {
+    if (result.errorCode != 0) return;
+    result.errorCode = IRemoteSignConnector::Failed;
+    result.message = "General error!";
+}
+
+int MillisecondsSince(steady_clock::time_point start) {
+    return int(std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count());
+}
+
+}
+
+RemoteSigner::RemoteSigner(IEngineHost& core,
+                           std::shared_ptr<Quillmark::Configuration::CConfiguration> config,
+                           EngineProgress& progress, DocumentSigner& documents)
+    : m_core(core), m_config(std::move(config)), m_progress(progress), m_documents(documents) {
+    if (!core.IsUseRemoteSign()) return;
+    m_processor = std::make_unique<CRemoteSignProcessor>();
+    m_processor->Initialize(&core);
+}
+
+IRemoteSignConnector* RemoteSigner::GetConnector() const {
+    return m_processor ? m_processor->GetConnector() : nullptr;
+}
+
+SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescriptor& remoteTask,
+                                  SignResultDescriptor& result) {
+    const int filetype = task.document.getFiletype();
+    const int mode =
+        filetype == FileDigest ? int(Modes::IGNORED) : m_documents.GetSettings().ModeOf(filetype);
+    if (const auto passed = m_documents.PassUnsigned(task.document, mode)) return *passed;
+
+    const auto started = steady_clock::now();
+    std::vector<RemoteSignDocument> documents;
+    documents.push_back(PrepareDocument(task, remoteTask.IsFirst()));
+    const int answer =
+        m_processor ? m_processor->Sign(documents, false, task, remoteTask, result) : int(EngineUnsupported);
+    if (answer == EngineNotRunning) return {EngineNotRunning, LeftInPlace};
+    if (answer != EngineSuccess) return Fail(task.document.getSourcefile(), result);
+    if (result.remoteState == RemoteComplete) {
+        const SigningOutcome placed = Place(task, documents[0], result, MillisecondsSince(started));
+        if (placed.result == LeftInPlace) {
+            result.FetchLater();
+            return {EngineSuccess, Signed};
+        }
+        documents[0].Discard();
+        return placed;
+    }
+    m_core.LogEvent(event::Success, event::Signature, task.document.getSourcefile(),
+                    CMsg::Format(msg::TaskDoneIn, MillisecondsSince(started)));
+    return {EngineSuccess, Signed};
+}
+
+int RemoteSigner::DoNextStep(const CTaskDescriptor& task, SignResultDescriptor& result, const Step& sign) {
+    const platform::TargetFile prepared =
+        filing::PlaceOf(task.document.getDestdir(), PreparedPath(task.document));
+    const RemoteDialogue dialogue(prepared.path(), task.document.getSource());
+    // Without what completes the prepared copy there is nothing to go on with.
+    const bool goesOn =
+        CSignParams::isParamFile(text::path(task.document.getSourcefile() + CSignParams::getFileExtension()));
+    const int answer = sign(goesOn ? dialogue.NextStep() : CRemoteSignTaskDescriptor());
+    if (result.result == LeftInPlace) return answer;
+    if (result.remoteState == RemoteWaiting && dialogue.Keep(result)) {
+        KeepDialogue(task);
+        result.result = LeftInPlace;
+        return EngineSuccess;
+    }
+    dialogue.Forget();
+    if (result.result == Skipped || !result.signedFile.empty()) return answer;
+    EndDialogue(task);
+    if (answer == EngineSuccess) {
+        result.errorCode = IRemoteSignConnector::Failed;
+        result.message = CMsg::Text(msg::RemoteTanNotAsked);
+        Fail(task.document.getSourcefile(), result);
+    }
+    result.result = Failed;
+    return answer == EngineSuccess ? int(EngineUnsupported) : answer;
+}
+
+SigningOutcome RemoteSigner::SignBatch(CRemoteSignBatch& batch, SignResultDescriptor& result) {
+    const auto* connector = GetConnector();
+    if (!connector || !connector->IsBatchSigningSupported()) {
+        m_core.LogEvent(event::Error, event::Signature, CMsg::Text(msg::RemoteTakesNoBatches));
+        return {EngineUnsupported, Failed};
+    }
+    const auto started = steady_clock::now();
+    std::vector<RemoteSignDocument> documents;
+    for (CRemoteSignBatchItem& item : batch.items) {
+        documents.push_back(PrepareDocument(item.task, batch.remoteTask.IsFirst()));
+        documents.back().settings.setSignatureHashAlgo(m_config->GetDigestAlgo());  // one for all
+    }
+    const int answer = documents.empty()
+                           ? int(EngineUnsupported)
+                           : m_processor->Sign(documents, true, batch.task, batch.remoteTask, result);
+    if (answer == EngineNotRunning) return {EngineNotRunning, LeftInPlace};
+    if (answer == EngineSuccess && result.remoteState != RemoteComplete) return {EngineSuccess, Signed};
+    if (answer != EngineSuccess) NameReason(result);
+
+    const int elapsed = MillisecondsSince(started);
+    bool anyPlaced = false;
+    for (size_t i = 0; i < documents.size(); ++i) {
+        const SigningOutcome placed =
+            PlaceItem(batch.items[i], documents[i], answer == EngineSuccess, elapsed);
+        // Refused with all the others.
+        if (answer != EngineSuccess && !batch.items[i].HasError()) {
+            batch.items[i].errorCode = result.errorCode;
+            batch.items[i].errorDescr = result.message;
+        }
+        if (placed.result == LeftInPlace) {
+            // The service answers for all documents or none, so none counts as done.
+            for (CRemoteSignBatchItem& item : batch.items) item = {item.taskID, std::move(item.task)};
+            result.FetchLater();
+            return {EngineSuccess, Signed};
+        }
+        anyPlaced |= placed.answer == EngineSuccess;
+    }
+    // Not before all have their places: a batch that was interrupted is completed as a whole.
+    if (answer == EngineSuccess)
+        for (const RemoteSignDocument& document : documents) document.Discard();
+    return anyPlaced ? SigningOutcome{EngineSuccess, Signed} : Fail(batch.inputFilename, result);
+}
+
+void RemoteSigner::KeepDialogue(const CTaskDescriptor& task) {
+    RemoteSignDocument{task, PreparedPath(task.document)}.StayAlive();
+}
+
+void RemoteSigner::EndDialogue(const CTaskDescriptor& task) {
+    RemoteSignDocument{task, PreparedPath(task.document)}.Discard();
+}
+
+RemoteSignDocument RemoteSigner::PrepareDocument(const CTaskDescriptor& task, bool isFirst) {
+    RemoteSignDocument document{task, PreparedPath(task.document)};
+    document.settings = m_documents.GetSettings().For(task);
+    document.settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
+    document.content = text::fromBytes(task.document.getSource().content().native());
+    if (isFirst) {
+        // Not at once: by then all whose signers are still awaited have been looked at, and count as young.
+        m_documents.TidyDaily(task.document, std::chrono::hours(1));
+        m_documents.Prepare(task, document.content, document.settings);
+    }
+    return document;
+}
+
+SigningOutcome RemoteSigner::Fail(const wxString& source, SignResultDescriptor& result) {
+    NameReason(result);
+    m_core.LogEvent(event::Error, event::Signature, source,
+                    CMsg::Format(msg::TextWithErrorCode, result.message, result.errorCode));
+    ++m_progress.processed;
+    ++m_progress.failed;
+    return {EngineNotRunning, Failed};
+}
+
+// Each fares for itself: what is signed needn't be confirmed again.
+SigningOutcome RemoteSigner::PlaceItem(CRemoteSignBatchItem& item, RemoteSignDocument& document,
+                                       bool isAnswered, int elapsed) {
+    SignResultDescriptor own;
+    own.errorCode = document.errorCode;
+    own.message = document.errorDescr;
+    SigningOutcome outcome{EngineNotRunning, Failed};
+    if (own.errorCode != 0)
+        Fail(item.task.document.getSourcefile(), own);
+    else if (isAnswered)
+        outcome = Place(item.task, document, own, elapsed);
+    item.errorCode = own.errorCode;
+    item.errorDescr = own.message;
+    item.signedFile = own.signedFile;
+    return outcome;
+}
+
+// LeftInPlace when the server stops meanwhile.
+SigningOutcome RemoteSigner::Place(CTaskDescriptor& task, RemoteSignDocument& document,
+                                   SignResultDescriptor& result, int elapsed) {
+    StagedDocument& staged = document.signedCopy;
+    staged.onPlaced = [&] {
+        m_core.LogEvent(event::Success, event::Signature, staged.source,
+                        CMsg::Format(msg::TaskDoneIn, elapsed));
+    };
+    const auto* service = GetConnector();
+    const auto refused = m_documents.Check(task, document.settings, document.content, staged, staged.Open(),
+                                           service && service->CheckSignatureSigningTime());
+    if (refused && refused->result == LeftInPlace) return *refused;
+    task.processingMode = SignedInPdf;
+    if (!refused && task.beforePlaced) task.beforePlaced(staged.copy);
+    const SigningOutcome outcome = refused ? *refused : m_documents.Place(staged, result);
+    if (outcome.answer == EngineSuccess) return {EngineSuccess, Signed};
+    result.errorCode = notUsable;
+    result.message = CMsg::Text(refused ? msg::CheckFailedUnknown : msg::CopyNotPlaced);
+    return outcome;
+}
