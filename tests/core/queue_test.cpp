@@ -12,6 +12,7 @@
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
+#include "tests/lab/FailingSync.h"
 #include "tests/lab/Server.h"
 #include "tests/lab/TaskQueue.h"
 
@@ -367,6 +368,17 @@ TEST_F(Queue, SignsOnceWhatTheDatabaseDoesNotTakeBack) {
     EXPECT_EQ(Row(1), "2\n");
     Sql("DROP TRIGGER refusing ON tasks; DROP FUNCTION refuse");
     EXPECT_THAT(Result(1), StartsWith("6|0|"));
+    EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
+}
+
+// The client would send it again, and get a second signature.
+TEST_F(Queue, WhatHasItsPlaceIsNotReportedAsFailed) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    tables.add(1, "a.pdf", lab::onePagePdf("page"));
+    lab::goodSyncs = 1;
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    EXPECT_THAT(Result(1), StartsWith("6|0|"));
+    EXPECT_EQ(lab::goodSyncs, -1);
     EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
 }
 

@@ -83,7 +83,14 @@ void DatabaseEngine::FinishDocuments() {
             fail(&document);
         document.staged.Drop();
     }
-    if (!platform::SyncTogether::settle()) std::ranges::for_each(placed, fail);
+    // What has its place is signed, whatever its row says, and a client that reads "failed" sends it again.
+    bool isSafe = platform::SyncTogether::settle();
+    for (int attempts = 2; !isSafe && attempts > 0; --attempts) {
+        for (const Document* document : placed)
+            platform::syncFolder(platform::Path(text::path(document->staged.target)).parent_path());
+        isSafe = platform::SyncTogether::settle();
+    }
+    if (!isSafe) std::ranges::for_each(placed, fail);
     bool away = false;  // each attempt to reach it may take minutes
     std::erase_if(m_finished, [&away](Document& document) {
         if (away) return false;
