@@ -122,12 +122,16 @@ TEST_F(Filing, DeliveredDocumentsBelongToTheServer) {
 
 TEST_F(Filing, UndoesOnlyItsOwnWork) {
     filing::Outputs outputs;
-    for (const char* name : {"out/ours", "out/replaced"}) {
+    platform::makeFolders(m_home / "out/linked");
+    for (const char* name : {"out/ours", "out/replaced", "out/linked/a"}) {
         Write(name, "of this run");
-        outputs.Add(m_home / name);
+        outputs.Add(m_home / "out", m_home / name);
     }
     Write("out/replaced", "of somebody else");
+    std::filesystem::rename(m_home / "out/linked", m_home / "elsewhere");
+    std::filesystem::create_directory_symlink(m_home / "elsewhere", m_home / "out/linked");
     outputs.Remove();
+    EXPECT_EQ(Text("elsewhere/a"), "of this run");
     EXPECT_EQ(Text("out/ours"), "-");
     EXPECT_EQ(Text("out/replaced"), "of somebody else");
 }

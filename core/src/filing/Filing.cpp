@@ -204,13 +204,15 @@ bool filing::MoveBeside(const platform::SourceFile& from, platform::Path to) {
     return Move(from, to);
 }
 
-void filing::Outputs::Add(const platform::Path& file) {
-    if (const auto facts = platform::fileFacts(file)) m_files.emplace_back(file, *facts);
+void filing::Outputs::Add(const platform::Path& root, const platform::Path& file) {
+    const auto facts = platform::fileFacts(platform::TargetFile(root, file).path());
+    if (facts) m_files.push_back({root, file, *facts});
 }
 
 void filing::Outputs::Remove() {
-    for (const auto& [file, written] : std::exchange(m_files, {})) {
-        const auto now = platform::fileFacts(file);
-        if (now && now->isSameFile(written)) ::unlink(file.c_str());
+    for (const Output& output : std::exchange(m_files, {})) {
+        const platform::TargetFile place(output.root, output.file);
+        const auto now = platform::fileFacts(place.path());
+        if (now && now->isSameFile(output.written)) ::unlink(place.path().c_str());
     }
 }

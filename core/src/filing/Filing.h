@@ -64,12 +64,17 @@ bool MoveBeside(const platform::SourceFile& from, platform::Path to);
 // What a run has written to target folders, in case it has to be undone.
 class Outputs {
 public:
-    void Add(const platform::Path& file);
-    // Leaves alone what somebody has replaced since.
+    // Of the target folder `root`.
+    void Add(const platform::Path& root, const platform::Path& file);
+    // Leaves alone what somebody has replaced since, also by a link to another folder.
     void Remove();
 
 private:
-    std::vector<std::pair<platform::Path, platform::FileFacts>> m_files;
+    struct Output {
+        platform::Path root, file;
+        platform::FileFacts written;
+    };
+    std::vector<Output> m_files;
 };
 
 }

@@ -134,7 +134,7 @@ bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
         const Placing outcome = PlaceOutput(batch, output);
         if (outcome == Placing::Later) return false;
         if (outcome == Placing::Done) {
-            if (!output) placed.Add(text::path(output.target));
+            if (!output) placed.Add(m_kind.output, text::path(output.target));
             continue;
         }
         Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));

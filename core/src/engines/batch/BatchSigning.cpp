@@ -70,7 +70,7 @@ void CBatchEngine::BackupBatch(const Batch& batch) {
         const CTaskDescriptor task = TaskFor(file);
         if (!isOurs && batch.isForeign(task.document.getSource())) return;
         if (filing::Backup(*GetCore(), task.document))
-            m_backups.Add(text::path(task.document.getBackupfile()));
+            m_backups.Add(m_kind.backup, text::path(task.document.getBackupfile()));
     };
     for (const BatchDocument& document : batch.documents) backup(document.file, false);
     if (m_kind.backsUpIndex)

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <fstream>
 
 #include "apiext/src/Text.h"
 #include "core/src/common/IEngineHost.h"
@@ -144,7 +143,7 @@ bool CKofaxEngine::Spool(const KofaxBatch& batch, const std::string& text, const
         if (!platform::fileFacts(folder / name) && !platform::fileFacts(hidden)) file = hidden;
     }
     if (!platform::writeFile(file, platform::bytesOf(text), platform::folderMode)) return false;
-    spooled.Add(file);
+    spooled.Add(folder, file);
     return true;
 }
 
@@ -183,7 +182,10 @@ bool CKofaxEngine::ReplaceIndex(const platform::SourceFile& index, const Path& f
 
 void CKofaxEngine::BackupIndex(const Path& name, const std::string& text) {
     const Path file = FolderOf(m_settings->GetIdxBkupDir()) / name;
-    if (!(std::ofstream(file, std::ios::binary | std::ios::app) << text << std::flush))
+    // The name comes from outside, and somebody may have put a link there.
+    const platform::Descriptor backup(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK,
+                                      0666);
+    if (backup < 0 || ::write(backup, text.data(), text.size()) != ssize_t(text.size()))
         logger.error("no backup of the index in ", file.native());
 }
 
