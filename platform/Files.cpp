@@ -135,6 +135,16 @@ std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit,
     return found;
 }
 
+std::vector<Path> hiddenFiles(const Path& folder, std::string_view ending) {
+    std::vector<Path> found;
+    std::error_code error;
+    for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
+        const std::string name = at->path().filename();
+        if (name.starts_with('.') && name.ends_with(ending)) found.push_back(at->path());
+    }
+    return found;
+}
+
 namespace {
 
 std::optional<FileFacts> factsOf(int from, const char* name, int flags) {

@@ -143,6 +143,8 @@ enum class Listing { files, folders, all };  // a link counts as what it leads t
 // Sorted by name, without hidden entries; at most `limit` entries that `wanted` accepts (0: all).
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit = 0,
                              const std::function<bool(const std::filesystem::directory_entry&)>& wanted = {});
+// Hidden entries whose names end like this, unsorted: our own notes in a folder that others use, too.
+std::vector<Path> hiddenFiles(const Path& folder, std::string_view ending);
 
 struct FileFacts {
     uint64_t device, inode;  // together they tell one file from another

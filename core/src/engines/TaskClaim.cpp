@@ -52,12 +52,9 @@ bool TaskClaim::Exists(const Path& folder, long long task) {
 
 std::vector<long long> TaskClaim::SignedIn(const Path& folder) {
     std::vector<long long> tasks;
-    std::error_code error;
-    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
-         at.increment(error)) {
-        const std::string name = at->path().filename();
-        if (name.starts_with(prefix) && name.ends_with(isSigned))
-            tasks.push_back(std::atoll(name.c_str() + prefix.size()));
+    for (const Path& file : platform::hiddenFiles(folder, isSigned)) {
+        const std::string name = file.filename();
+        if (name.starts_with(prefix)) tasks.push_back(std::atoll(name.c_str() + prefix.size()));
     }
     return tasks;
 }

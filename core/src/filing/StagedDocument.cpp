@@ -57,13 +57,9 @@ platform::TargetFile StagedDocument::Open() const {
 
 void DropAbandoned(const platform::Path& folder, std::chrono::minutes age) {
     const int64_t oldest = platform::now().time - std::chrono::seconds(age).count();
-    std::error_code error;
-    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
-         at.increment(error)) {
-        const std::string name = at->path().filename();
-        if (!name.starts_with('.') || !name.ends_with(ending)) continue;
-        const auto facts = platform::fileFacts(at->path());
-        if (facts && facts->modified < oldest && ::unlink(at->path().c_str()) != 0)
-            logger.warn("Error on removing old processing outputfile: ", at->path().native());
+    for (const platform::Path& file : platform::hiddenFiles(folder, ending)) {
+        const auto facts = platform::fileFacts(file);
+        if (facts && facts->modified < oldest && ::unlink(file.c_str()) != 0)
+            logger.warn("Error on removing old processing outputfile: ", file.native());
     }
 }

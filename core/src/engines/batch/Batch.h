@@ -10,8 +10,6 @@
 
 // In any case: ".pdf"
 bool HasExtension(const platform::Path& file, const char* extension);
-// Our own notes in a folder that others use, too.
-std::vector<platform::Path> HiddenFiles(const platform::Path& folder, std::string_view ending);
 
 struct BatchDocument {
     // What becomes of its source when the batch is filed.

@@ -24,17 +24,6 @@ bool HasExtension(const Path& file, const char* extension) {
     return text::fromBytes(file.extension().native()).IsSameAs(extension, false);
 }
 
-std::vector<Path> HiddenFiles(const Path& folder, std::string_view ending) {
-    std::vector<Path> found;
-    std::error_code error;
-    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
-         at.increment(error)) {
-        const std::string name = at->path().filename();
-        if (name.starts_with('.') && name.ends_with(ending)) found.push_back(at->path());
-    }
-    return found;
-}
-
 class CBatchEngine::Worker : public platform::Worker {
 public:
     Worker(CBatchEngine& engine, std::chrono::milliseconds pause) : m_engine(engine), m_pause(pause) {}

@@ -85,7 +85,7 @@ platform::Path batch_record::FileFor(const platform::Path& index) {
 }
 
 std::vector<platform::Path> batch_record::In(const platform::Path& indexFolder) {
-    return HiddenFiles(indexFolder, ending);
+    return platform::hiddenFiles(indexFolder, ending);
 }
 
 bool batch_record::Write(const platform::Path& file, const Batch& batch) {

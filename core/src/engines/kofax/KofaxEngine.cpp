@@ -151,7 +151,7 @@ bool CKofaxEngine::Spool(const KofaxBatch& batch, const std::string& text, const
 // neither get lost nor be signed twice.
 void CKofaxEngine::PublishSpooled() {
     const Path& folder = GetSettings().indexInput;
-    const std::vector<Path> files = HiddenFiles(folder, spooledEnding);
+    const std::vector<Path> files = platform::hiddenFiles(folder, spooledEnding);
     if (files.empty()) return;
     std::vector<std::string> unread;  // the endings of what will be spooled anew
     for (const Path& index : FilesIn(m_indexes, GetSettings().indexExtension))
