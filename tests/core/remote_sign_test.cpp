@@ -176,7 +176,7 @@ TEST_F(RemoteSign, WaitsForTheSignerOverRestarts) {
         ASSERT_EQ(Sign(name, "wait"), EngineSuccess) << m_result.message;
         for (int poll = 0; poll < 2; ++poll) {
             EXPECT_EQ(m_result.remoteState, RemoteWaiting);
-            EXPECT_EQ(m_result.signedFile, "");
+            EXPECT_EQ(m_result.result, AwaitsSigner);
             EXPECT_EQ(Signatures(name), 0);
             Restart(connector);
             ASSERT_EQ(Sign(name, "wait", Step::WAITING_SIGN), EngineSuccess) << m_result.message;
@@ -260,7 +260,7 @@ TEST_F(RemoteSign, DocumentsThatNeedATanFailWhereNobodyIsAsked) {
     for (const char* token : {"tan", "latetan"}) {
         CTaskDescriptor task = Task("a.pdf", token);
         int answer = m_engine->SignRemote(&task, &m_result);
-        if (m_result.result == LeftInPlace) answer = m_engine->SignRemote(&task, &m_result);
+        if (m_result.result == AwaitsSigner) answer = m_engine->SignRemote(&task, &m_result);
         EXPECT_NE(answer, EngineSuccess) << token;
         EXPECT_EQ(m_result.result, Failed) << token;
         EXPECT_EQ(m_result.message, CMsg::Text(msg::RemoteTanNotAsked)) << token;
@@ -274,7 +274,7 @@ TEST_F(RemoteSign, DocumentsThatNeedATanFailWhereNobodyIsAsked) {
 TEST_F(RemoteSign, SignersMayTakeMoreThanAWeek) {
     CTaskDescriptor task = Task("a.pdf", "wait");
     m_engine->SignRemote(&task, &m_result);
-    ASSERT_EQ(m_result.result, LeftInPlace) << m_result.message;
+    ASSERT_EQ(m_result.result, AwaitsSigner) << m_result.message;
     for (const auto& file : fs::directory_iterator(m_home / "spool"))
         if (file.path().filename() != "a.pdf")
             fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(24 * 8));

@@ -138,6 +138,7 @@ enum DocumentResult {
     Skipped = 20,
     LeftInPlace = 21,
     Failed = 22,
+    AwaitsSigner = 24,  // who confirms a remote signature: its next step comes later
 };
 
 // Where a remote signature stands after a step.
@@ -148,7 +149,7 @@ public:
     int result = Skipped;
     int errorCode = 0;
     wxString message;
-    // What was written. A step that leaves it empty has signed nothing yet, whatever it answers.
+    // What was written; empty when nothing was signed.
     wxString signedFile;
 
     // Of a remote signature; the next step needs them in its CRemoteSignTaskDescriptor.

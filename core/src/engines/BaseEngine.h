@@ -41,12 +41,11 @@ public:
     bool AcceptsConsoleDocuments() override { return false; }
 
     // One step of a signature at a remote signing service. While the dialogue goes on, the answer is
-    // EngineSuccess, the result says what comes next, and its signedFile stays empty: the document belongs
-    // neither filed nor signed anew. Between two steps the server may be restarted.
+    // EngineSuccess, and the document AwaitsSigner: it belongs neither filed nor signed anew. The result says
+    // what comes next. Between two steps the server may be restarted.
     int SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* remoteTask,
                    SignResultDescriptor* result);
-    // For engines that keep nothing between the steps: each call does the next one. While the signer has not
-    // confirmed yet, the document is LeftInPlace.
+    // For engines that keep nothing between the steps: each call does the next one.
     int SignRemote(CTaskDescriptor* task, SignResultDescriptor* result);
     // SignRemote for a batch in one request. Each item says how it fared.
     int SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* result);

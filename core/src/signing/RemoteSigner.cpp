@@ -69,14 +69,14 @@ SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescript
         const SigningOutcome placed = Place(task, documents[0], result, MillisecondsSince(started));
         if (placed.result == LeftInPlace) {
             result.FetchLater();
-            return {EngineSuccess, Signed};
+            return {EngineSuccess, AwaitsSigner};
         }
         documents[0].Discard();
         return placed;
     }
     m_core.LogEvent(event::Success, event::Signature, task.document.getSourcefile(),
                     CMsg::Format(msg::TaskDoneIn, MillisecondsSince(started)));
-    return {EngineSuccess, Signed};
+    return {EngineSuccess, AwaitsSigner};
 }
 
 int RemoteSigner::DoNextStep(const CTaskDescriptor& task, SignResultDescriptor& result, const Step& sign) {
@@ -90,7 +90,7 @@ int RemoteSigner::DoNextStep(const CTaskDescriptor& task, SignResultDescriptor& 
     if (result.result == LeftInPlace) return answer;
     if (result.remoteState == RemoteWaiting && dialogue.Keep(result)) {
         KeepDialogue(task);
-        result.result = LeftInPlace;
+        result.result = AwaitsSigner;
         return EngineSuccess;
     }
     dialogue.Forget();
@@ -121,7 +121,7 @@ SigningOutcome RemoteSigner::SignBatch(CRemoteSignBatch& batch, SignResultDescri
                            ? int(EngineUnsupported)
                            : m_processor->Sign(documents, true, batch.task, batch.remoteTask, result);
     if (answer == EngineNotRunning) return {EngineNotRunning, LeftInPlace};
-    if (answer == EngineSuccess && result.remoteState != RemoteComplete) return {EngineSuccess, Signed};
+    if (answer == EngineSuccess && result.remoteState != RemoteComplete) return {EngineSuccess, AwaitsSigner};
     if (answer != EngineSuccess) NameReason(result);
 
     const int elapsed = MillisecondsSince(started);
@@ -138,7 +138,7 @@ SigningOutcome RemoteSigner::SignBatch(CRemoteSignBatch& batch, SignResultDescri
             // The service answers for all documents or none, so none counts as done.
             for (CRemoteSignBatchItem& item : batch.items) item = {item.taskID, std::move(item.task)};
             result.FetchLater();
-            return {EngineSuccess, Signed};
+            return {EngineSuccess, AwaitsSigner};
         }
         anyPlaced |= placed.answer == EngineSuccess;
     }

@@ -145,11 +145,12 @@ FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
     try {
         if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
         if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
-        const int answer = IsRemoteSigning() ? SignRemote(&task, &result) : Sign(&task, &result);
-        if (answer == EngineSuccess) {
-            if (result.signedFile.empty()) {
-                LetWait(arrived, false);  // for the signer, who confirms elsewhere
-            } else if (!filing::Deliver(*GetCore(), task.document, result.signedFile, task.processingMode)) {
+        IsRemoteSigning() ? SignRemote(&task, &result) : Sign(&task, &result);
+        if (result.result == AwaitsSigner) {
+            LetWait(arrived, false);
+            result.result = LeftInPlace;
+        } else if (!result.signedFile.empty()) {
+            if (!filing::Deliver(*GetCore(), task.document, result.signedFile, task.processingMode)) {
                 // Asked now: without the signature there may be room again, but not for both.
                 const bool isFull = errno == ENOSPC || errno == EDQUOT;
                 if (isFull) LetWait(arrived, false);

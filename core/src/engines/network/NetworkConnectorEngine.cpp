@@ -84,7 +84,7 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
     // The session ended before this document's turn came.
     if (answer == EngineNotRunning && result->result == LeftInPlace)
         return refuse(answer, "CRYPTO SESSION INVALID");
-    if (answer == EngineSuccess && result->signedFile.empty()) {
+    if (result->result == AwaitsSigner) {
         result->message = "THE SIGNER HAS NOT CONFIRMED YET, PLEASE REPEAT THE COMMAND LATER";
         return EngineNotRunning;
     }
