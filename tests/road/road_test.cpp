@@ -291,7 +291,8 @@ TEST(Road, DocumentsWaitWhileTheirOwnFolderTakesNone) {
     if (!noInodes) GTEST_SKIP() << "needs a disk of its own";
     for (const char* name : {"sub/a.pdf", "sub/b.txt", "c.pdf"}) server.drop(name, lab::onePagePdf("page"));
     server.start();
-    EXPECT_TRUE(server.says("The disk of the output folder is full")) << server.output();
+    for (const char* name : {"sub/a.pdf", "sub/b.txt"})
+        EXPECT_TRUE(server.says("signed later. (" + (server.path("in") / name).string())) << server.output();
     ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("out").contains("c.pdf"); }));
     noInodes.makeRoom();
     EXPECT_TRUE(server.finishes()) << server.output();
