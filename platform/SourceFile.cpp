@@ -24,7 +24,7 @@ void putBack(const Path& folder, const std::string& hidden, const Path& name, ui
 
 }
 
-void putBackHidden(const Path& folder) {
+std::set<uint64_t> putBackHidden(const Path& folder) {
     std::error_code error;
     std::vector<std::pair<std::string, uint64_t>> found;
     for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
@@ -34,8 +34,12 @@ void putBackHidden(const Path& folder) {
         const auto facts = fileFacts(at->path());
         if (facts && name.ends_with(endingOf(facts->inode))) found.emplace_back(name, facts->inode);
     }
-    for (const auto& [hidden, inode] : found)
+    std::set<uint64_t> inodes;
+    for (const auto& [hidden, inode] : found) {
         putBack(folder, hidden, hidden.substr(1, hidden.size() - 1 - endingOf(inode).size()), inode);
+        inodes.insert(inode);
+    }
+    return inodes;
 }
 
 SourceFile::SourceFile(const Path& root, const Path& file)

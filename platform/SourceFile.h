@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <map>
+#include <set>
 #include <string>
 
 #include "platform/Descriptor.h"
@@ -41,8 +42,8 @@ private:
 };
 
 // Puts documents back under their names that a server was just deleting when it was killed. For folders in
-// which no other works.
-void putBackHidden(const Path& folder);
+// which no other works. Answers with their inodes.
+std::set<uint64_t> putBackHidden(const Path& folder);
 
 // Tells files that are still being written from whole ones. Where the system doesn't say (a foreign owner, a
 // network share), a file is busy until it has stayed the same before our eyes for `quiet`: its own times may

@@ -431,6 +431,9 @@ TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
     std::fill_n(content.begin() + ptrdiff_t(lab::onePagePdf("1001.pdf").size()) + 100, 2000, '\0');
     lab::writeFile(damaged, platform::bytesOf(content));
     const auto time = fs::last_write_time(whole);
+    // The other server was just deleting this one.
+    const std::string inode = std::to_string(platform::fileFacts(server.path("in/1000.pdf"))->inode);
+    fs::rename(server.path("in/1000.pdf"), server.path("in/.1000.pdf." + inode + ".removed"));
     otherServer.reset();
     ASSERT_TRUE(server.says("locked by another application")) << server.output();
     ASSERT_EQ(::write(writer, page.data() + 300, page.size() - 300), ssize_t(page.size() - 300));

@@ -80,7 +80,7 @@ private:
     void DeliverMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
     void RejectMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
     std::vector<platform::Path> UnscannedFolders() const;
-    bool IsDelivered(const CTaskDescriptor& task, const platform::Path& target, int64_t begun) const;
+    bool IsDelivered(const CTaskDescriptor& task, const platform::Path& target, int64_t since) const;
     void CreateRunning(const platform::Path& folder);
     void MarkFinished(const platform::Path& folder);
     void DeleteRunning();

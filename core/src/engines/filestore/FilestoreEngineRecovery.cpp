@@ -1,6 +1,7 @@
 // The marks of a running server, and what one that was killed left behind.
 #include <unistd.h>
 
+#include <algorithm>
 #include <ctime>
 #include <fstream>
 
@@ -65,14 +66,13 @@ bool FilestoreEngine::IsUnfinished(const Path& folder) {
     return platform::fileFacts(folder / unfinished).has_value();
 }
 
-// Whether all that signing makes of a document stands in the output folder since that time, and is younger
-// than the document. Only enveloping signatures aren't recognised.
-bool FilestoreEngine::IsDelivered(const CTaskDescriptor& task, const Path& target, int64_t begun) const {
+// Whether all that signing makes of a document was written to the output folder since that time. Only
+// enveloping signatures aren't recognised.
+bool FilestoreEngine::IsDelivered(const CTaskDescriptor& task, const Path& target, int64_t since) const {
     const platform::SourceFile& source = task.document.getSource();
     const platform::FileFacts& facts = source.opened();
     const auto isOurs = [&](const std::optional<platform::FileFacts>& written) {
-        return written && written->modifiedNanoseconds >= begun &&
-               written->modifiedNanoseconds > facts.changedNanoseconds;
+        return written && written->modifiedNanoseconds >= since;
     };
     const auto written = platform::fileFacts(target);
     if (!isOurs(written)) return false;
@@ -86,7 +86,8 @@ bool FilestoreEngine::IsDelivered(const CTaskDescriptor& task, const Path& targe
 // the output folder. They are filed now instead of being signed again. What somebody is writing, or has
 // written since, is a new version.
 void FilestoreEngine::FinishInterrupted(const Path& folder) {
-    platform::putBackHidden(platform::TargetFile(m_input, folder / unfinished).beside(""));
+    const auto putBack =
+        platform::putBackHidden(platform::TargetFile(m_input, folder / unfinished).beside(""));
     const auto begun = platform::fileFacts(folder / unfinished);
     std::vector<CTaskDescriptor> finished;
     platform::SyncTogether together;
@@ -96,7 +97,12 @@ void FilestoreEngine::FinishInterrupted(const Path& folder) {
             const platform::TargetFile place =
                 filing::PlaceOf(task.document.getDestdir(), text::path(task.document.getDestfile()));
             const platform::SourceFile& source = task.document.getSource();
-            if (source && IsDelivered(task, place.path(), begun->modifiedNanoseconds) &&
+            // The copy is younger than its document; but what was just being deleted has changed since, by
+            // its name.
+            int64_t since = begun->modifiedNanoseconds;
+            if (source && !putBack.contains(source.opened().inode))
+                since = std::max(since, source.opened().changedNanoseconds + 1);
+            if (source && IsDelivered(task, place.path(), since) &&
                 source.writer() == platform::Writer::none &&
                 platform::SyncTogether::takesOver(place.beside("")))
                 finished.push_back(std::move(task));
