@@ -25,7 +25,7 @@ auto into(PendingFile& file) {
 
 mode_t modeOf(const Path& file, mode_t otherwise) {
     struct stat facts;
-    return ::stat(file.c_str(), &facts) == 0 ? facts.st_mode & 07777 : otherwise;
+    return ::stat(file.c_str(), &facts) == 0 ? facts.st_mode & accessRights : otherwise;
 }
 
 bool isOnShare(int openFile) {
@@ -82,7 +82,7 @@ bool takeRights(const Path& file, const Path& from) {
     // place of our file leads to another one, whose rights stay.
     const bool given = ::lchown(file.c_str(), facts.st_uid, facts.st_gid) == 0 ||
                        ::lchown(file.c_str(), uid_t(-1), facts.st_gid) == 0;
-    return ::fchmodat(AT_FDCWD, file.c_str(), facts.st_mode & 07777, AT_SYMLINK_NOFOLLOW) == 0 && given;
+    return ::fchmodat(AT_FDCWD, file.c_str(), facts.st_mode & accessRights, AT_SYMLINK_NOFOLLOW) == 0 && given;
 }
 
 Writer writerOf(int openFile) {

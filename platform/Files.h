@@ -44,6 +44,9 @@ uint64_t commonStart(const Path& a, const Path& b);
 
 // In place of a mode: the access rights that the folder gives to new files.
 inline constexpr mode_t folderMode = mode_t(-1);
+// What a file may take over of another one's mode. With the set-user-ID bit of a file that somebody handed
+// in, our copy of it would run with our rights.
+inline constexpr mode_t accessRights = 0777;
 
 // Written beside the target, synced and renamed over it. Without a mode an existing file keeps its own.
 bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode = {});

@@ -100,7 +100,7 @@ PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
 // Of the file that is replaced, before anybody can see the new one's content.
 void PendingFile::keepMode() {
     struct stat old;
-    if (keepsMode_ && ::stat(target_.c_str(), &old) == 0) ::fchmod(fd_, old.st_mode & 07777);
+    if (keepsMode_ && ::stat(target_.c_str(), &old) == 0) ::fchmod(fd_, old.st_mode & accessRights);
 }
 
 PendingFile::~PendingFile() {

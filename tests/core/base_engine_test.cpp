@@ -150,7 +150,8 @@ TEST_F(BaseEngine, SignedInItsPlaceADocumentKeepsItsRights) {
     CTaskDescriptor task = Task("a.pdf", lab::onePagePdf("page"));
     const fs::path file = m_home / "in/a.pdf";
     const uid_t owner = ::geteuid() == 0 ? 65534 : ::geteuid();
-    ASSERT_EQ(::chown(file.c_str(), owner, gid_t(-1)) + ::chmod(file.c_str(), 0640), 0);
+    // Except that others could run it as the server's user.
+    ASSERT_EQ(::chown(file.c_str(), owner, gid_t(-1)) + ::chmod(file.c_str(), 04640), 0);
     task.document.setDestdir(Path("in"));
     task.setDocumentFile(Path("in/a.pdf"));
     ASSERT_EQ(Sign(task), EngineSuccess);

@@ -99,12 +99,15 @@ TEST_F(FilesTest, AccessRights) {
     EXPECT_EQ(modeOf("a"), 0600u);
     EXPECT_EQ(modeOf("fresh"), usual);
     EXPECT_EQ(modeOf("new"), usual);
+    ::chmod((root / "a").c_str(), 06700);
+    EXPECT_TRUE(copyFile(root / "a", root / "same"));
     EXPECT_TRUE(takeRights(root / "new", root / "a"));
-    EXPECT_EQ(modeOf("new"), 0600u);
+    EXPECT_TRUE(writeFile(root / "a", bytesOf("newer")));
+    for (const char* name : {"same", "new", "a"}) EXPECT_EQ(modeOf(name), 0700u) << name;
     // Somebody may have put a link in the place of what was written.
     std::filesystem::create_symlink(root / "new", root / "link");
     EXPECT_FALSE(takeRights(root / "link", root / "fresh"));
-    EXPECT_EQ(modeOf("new"), 0600u);
+    EXPECT_EQ(modeOf("new"), 0700u);
 }
 
 TEST_F(FilesTest, MovesAcrossFileSystems) {
