@@ -1,6 +1,9 @@
 #include "core/src/engines/filestore/FilestoreEngine.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <thread>
 
 #include "apiext/src/Text.h"
 #include "core/src/common/Msg.h"
@@ -8,6 +11,7 @@
 #include "core/src/engines/filestore/FilestoreWorker.h"
 #include "core/src/engines/filestore/MetaFile.h"
 #include "tests/core/CoreFixture.h"
+#include "tests/lab/Server.h"
 
 namespace fs = std::filesystem;
 using testing::Contains;
@@ -109,6 +113,31 @@ TEST_F(Filestore, ServersDoNotWorkInTheSameFolder) {
 }
 
 // As a signing service does that first wants to know more from the signer.
+// As on network shares, where the system doesn't tell who writes.
+TEST_F(Filestore, DeliveredDocumentsOfAKilledServerAreFinishedWhenTheyWereLeftAlone) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+    FilestoreEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    const std::string content = lab::onePagePdf("page");
+    std::vector<fs::path> sources;
+    for (const std::string name : {"a.pdf", "b.pdf"}) sources.push_back(Write("in/" + name, content));
+    const fs::path marker = Write("in/.unfinished");
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the clock of file times is coarse
+    for (const std::string name : {"a.pdf", "b.pdf"}) Write("out/" + name, content + "/ByteRange %%EOF\r\n");
+    fs::permissions(m_home, fs::perms(0755));
+    for (const char* folder : {"in", "out"}) fs::permissions(m_home / folder, fs::perms(0777));
+
+    ASSERT_EQ(::seteuid(65534), 0);
+    const bool atOnce = engine.FinishInterrupted(m_home / "in");
+    const bool isMarked = fs::exists(marker);
+    std::this_thread::sleep_for(std::chrono::milliseconds(10'100));
+    const bool later = engine.FinishInterrupted(m_home / "in");
+    ASSERT_EQ(::seteuid(0), 0);
+    EXPECT_TRUE(!atOnce && isMarked && later);
+    for (const fs::path& source : sources) EXPECT_FALSE(fs::exists(source)) << source;
+    EXPECT_FALSE(fs::exists(marker));
+}
+
 TEST_F(Filestore, AnswerWithoutASignedFileIsNoSignature) {
     struct : FilestoreEngine {
         int GetState() override { return EngineRunning; }

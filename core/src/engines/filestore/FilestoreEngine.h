@@ -50,7 +50,8 @@ public:
     void SignDocument(const platform::Path& file, FilestoreBatch& batch);
     // A server was killed in this folder; or it is at work there, as long as it holds the folder's lock.
     static bool IsUnfinished(const platform::Path& folder);
-    void FinishInterrupted(const platform::Path& folder);
+    // False while it doesn't show yet whether somebody writes to one of the documents: they wait.
+    bool FinishInterrupted(const platform::Path& folder);
 
 private:
     // A document that was looked at and stays in the input folder. Without a pause it would be tried and
@@ -93,5 +94,6 @@ private:
     std::map<wxString, platform::Path>
         m_names;  // whose they are in the output folder, where others look alike
     std::set<platform::Path> m_refused;
+    std::set<uint64_t> m_putBack;  // documents that a killed server was just deleting, by inode
     unsigned m_toldProblem = 0;  // the message that was given
 };

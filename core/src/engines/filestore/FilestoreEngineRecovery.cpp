@@ -85,11 +85,11 @@ bool FilestoreEngine::IsDelivered(const CTaskDescriptor& task, const Path& targe
 // A server that was killed leaves its marker behind, and perhaps sources of documents that had just reached
 // the output folder. They are filed now instead of being signed again. What somebody is writing, or has
 // written since, is a new version.
-void FilestoreEngine::FinishInterrupted(const Path& folder) {
-    const auto putBack =
-        platform::putBackHidden(platform::TargetFile(m_input, folder / unfinished).beside(""));
+bool FilestoreEngine::FinishInterrupted(const Path& folder) {
+    m_putBack.merge(platform::putBackHidden(platform::TargetFile(m_input, folder / unfinished).beside("")));
     const auto begun = platform::fileFacts(folder / unfinished);
     std::vector<CTaskDescriptor> finished;
+    bool isClear = true;
     platform::SyncTogether together;
     if (begun && IsOfThisBoot(*begun))
         for (const Path& file : platform::listFolder(folder, platform::Listing::files)) {
@@ -97,16 +97,20 @@ void FilestoreEngine::FinishInterrupted(const Path& folder) {
             const platform::TargetFile place =
                 filing::PlaceOf(task.document.getDestdir(), text::path(task.document.getDestfile()));
             const platform::SourceFile& source = task.document.getSource();
+            if (!source) continue;
             // The copy is younger than its document; but what was just being deleted has changed since, by
             // its name.
             int64_t since = begun->modifiedNanoseconds;
-            if (source && !putBack.contains(source.opened().inode))
+            if (!m_putBack.contains(source.opened().inode))
                 since = std::max(since, source.opened().changedNanoseconds + 1);
-            if (source && IsDelivered(task, place.path(), since) &&
-                source.writer() == platform::Writer::none &&
-                platform::SyncTogether::takesOver(place.beside("")))
+            if (!IsDelivered(task, place.path(), since)) continue;
+            if (IsBusy(source))
+                isClear &= source.writer() != platform::Writer::unknown;
+            else if (platform::SyncTogether::takesOver(place.beside("")))
                 finished.push_back(std::move(task));
         }
+    if (!isClear) return false;
+    m_putBack.clear();
     if (m_settings->IsUseMetafile())
         for (const CTaskDescriptor& task : finished) DeliverMetaFile(task, task.document.getSourcePath());
     if (!together.sync()) finished.clear();
@@ -117,4 +121,5 @@ void FilestoreEngine::FinishInterrupted(const Path& folder) {
         if (IsRemoteSigning()) CSignParams::deleteParamFileExists(task.document.getSourcefile());
     }
     MarkFinished(folder);
+    return true;
 }

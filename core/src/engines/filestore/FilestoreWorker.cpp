@@ -39,7 +39,7 @@ void FilestoreWorker::Scan() {
         if (m_locks.IsBlocked(folder)) continue;
         const platform::FolderLock lock(folder);
         if (!lock.isOurs()) continue;  // another server is working on these documents
-        if (m_engine.IsUnfinished(folder)) m_engine.FinishInterrupted(folder);
+        if (m_engine.IsUnfinished(folder) && !m_engine.FinishInterrupted(folder)) continue;
         const auto files = NextFiles(folder);
         if (files.empty()) continue;
         platform::SyncTogether together;
