@@ -11,6 +11,7 @@
 #include "core/src/engines/filestore/FilestoreWorker.h"
 #include "core/src/engines/filestore/MetaFile.h"
 #include "tests/core/CoreFixture.h"
+#include "tests/lab/FailingSync.h"
 #include "tests/lab/Server.h"
 
 namespace fs = std::filesystem;
@@ -112,7 +113,6 @@ TEST_F(Filestore, ServersDoNotWorkInTheSameFolder) {
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::BatchStatistics, 0, 0, 1)));
 }
 
-// As a signing service does that first wants to know more from the signer.
 // As on network shares, where the system doesn't tell who writes.
 TEST_F(Filestore, DeliveredDocumentsOfAKilledServerAreFinishedWhenTheyWereLeftAlone) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
@@ -138,6 +138,30 @@ TEST_F(Filestore, DeliveredDocumentsOfAKilledServerAreFinishedWhenTheyWereLeftAl
     EXPECT_FALSE(fs::exists(marker));
 }
 
+TEST_F(Filestore, WhatTheDiskMayHaveLostStaysAndIsNotDeliveredAtEachScan) {
+    struct : FilestoreEngine {
+        int signatures = 0;
+        int GetState() override { return EngineRunning; }
+        int Sign(CTaskDescriptor* task, SignResultDescriptor* result) override {
+            ++signatures;
+            task->processingMode = SignedInPdf;
+            result->signedFile = task->document.getDestfile();
+            result->result = Signed;
+            return platform::writeFile(cordelapi::text::path(result->signedFile), {}) ? EngineSuccess
+                                                                                      : EngineFatal;
+        }
+    } engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    Write("in/1.pdf", "document");
+    FilestoreWorker worker = Worker(engine);
+    lab::goodSyncs = 0;
+    for (int scan = 0; scan < 3; ++scan) worker.Scan();
+    EXPECT_EQ(lab::goodSyncs, -1);
+    EXPECT_TRUE(fs::exists(m_home / "in/1.pdf"));
+    EXPECT_EQ(engine.signatures, 1);
+}
+
+// As a signing service does that first wants to know more from the signer.
 TEST_F(Filestore, AnswerWithoutASignedFileIsNoSignature) {
     struct : FilestoreEngine {
         int GetState() override { return EngineRunning; }

@@ -35,7 +35,10 @@ void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
     for (const FilestoreBatch::Document& document : std::exchange(batch.unfiled, {})) {
         int result = LeftInPlace;
         try {
-            if (safe || document.signedFile.empty()) result = FileDocument(document);
+            if (safe || document.signedFile.empty())
+                result = FileDocument(document);
+            else
+                LetWait(document.arrived, false);  // while the disk fails, each scan would deliver it anew
         } catch (const std::exception& error) {
             logger.error(document.arrived.native(), " stays: ", error.what());
             LetWait(document.arrived, false);
