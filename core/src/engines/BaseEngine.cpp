@@ -12,6 +12,7 @@
 #include "platform/Log.h"
 
 using cordelapi::core::CSignatureDescriptor;
+using std::chrono::steady_clock;
 
 namespace {
 
@@ -151,7 +152,7 @@ int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<Sig
         const std::lock_guard lock(m_signing);
         const platform::EndRequestsWhen stopped([this] { return m_progress.IsStopped(); });
         if (m_progress.state == EngineRunning && !m_session->HasReachedLimit(m_progress.processed) &&
-            HasRoomForFiles())
+            (steady_clock::now() < m_nextLookForRoom || HasRoomForFiles()))
             outcome = work();
         const bool isFaulty = outcome.result == Failed || outcome.stopsCore;
         if (isFaulty && !HasRoomForFiles()) outcome = {EngineNotRunning, LeftInPlace};
@@ -167,8 +168,11 @@ int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<Sig
 }
 
 // Too many open files are no document's fault, nor the key's: both wait.
-bool CBaseEngine::HasRoomForFiles() const {
-    if (platform::canOpenFiles()) return true;
+bool CBaseEngine::HasRoomForFiles() {
+    if (platform::canOpenFiles()) {
+        m_nextLookForRoom = steady_clock::now() + std::chrono::seconds(1);
+        return true;
+    }
     logger.error("documents wait: ", std::strerror(errno));
     m_progress.WaitWhileRunning(1);
     return false;

@@ -85,7 +85,7 @@ protected:
 private:
     // Runs while the session is open and nobody can close it.
     int InSession(SignResultDescriptor& result, const std::function<SigningOutcome()>& work);
-    bool HasRoomForFiles() const;
+    bool HasRoomForFiles();
 
     EngineProgress m_progress;
     IEngineHost* m_core = nullptr;
@@ -96,6 +96,8 @@ private:
     // Held while a document is signed, so that nobody closes the session under it. What follows belongs to
     // its holder.
     std::mutex m_signing;
+    // To ask takes longer than a tenth of signing a document.
+    std::chrono::steady_clock::time_point m_nextLookForRoom{};
     std::unique_ptr<SigningSession> m_session;
     std::unique_ptr<DocumentSigner> m_documents;
     std::unique_ptr<RemoteSigner> m_remote;

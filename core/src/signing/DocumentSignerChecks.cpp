@@ -29,8 +29,8 @@ struct Names {
 }
 
 bool DocumentSigner::CheckSignedResult(const CTaskDescriptor& task, const CSignatureDescriptor& settings,
-                                    const wxString& content, const StagedDocument& copy,
-                                    const platform::TargetFile& opened, bool checksTime) {
+                                       const wxString& content, const StagedDocument& copy,
+                                       const platform::TargetFile& opened, bool checksTime) {
     const CSignatureProvider& provider = *m_core.GetSignatureProvider();
     const wxString file = cordelapi::text::fromBytes(opened.path().native()),
                    name = cordelapi::text::fromBytes(copy.copy.native());  // for people
@@ -54,8 +54,8 @@ bool DocumentSigner::CheckSignedResult(const CTaskDescriptor& task, const CSigna
     using Objects = CVerificationDescriptor;
     Objects wanted;
     wanted.setCheckOnlyLastSignature(m_config->GetSignatureMode()->IsCheckOnlyLastSignature());
-    checksTime = checksTime && !settings.isTiffEmbeddedSignature() &&
-                 (embedded || !settings.isTimestampedSignature());
+    checksTime =
+        checksTime && !settings.isTiffEmbeddedSignature() && (embedded || !settings.isTimestampedSignature());
     wanted.setVerificationObject(checksTime ? Objects::INTEGRITY | Objects::TIME : Objects::INTEGRITY);
     if (embedded)
         return CheckDocument(source, *provider.CheckEmbeddedSignatures(CInputDescriptor(file), wanted));
@@ -66,8 +66,8 @@ bool DocumentSigner::CheckSignedResult(const CTaskDescriptor& task, const CSigna
     const bool isValid = answer->getResult() == CHECK_VALID;
     const Names names(answer->getCertificate());
     m_core.LogEvent(isValid ? event::Success : event::Error, event::Verification, name,
-                     isValid ? CMsg::Format(msg::CheckSucceeded, names.signer, names.serial, names.issuer)
-                             : CMsg::Format(msg::CheckFailed, answer->getDescription()));
+                    isValid ? CMsg::Format(msg::CheckSucceeded, names.signer, names.serial, names.issuer)
+                            : CMsg::Format(msg::CheckFailed, answer->getDescription()));
     return isValid;
 }
 
