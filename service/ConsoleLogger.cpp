@@ -4,7 +4,7 @@
 #include <iostream>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/EventWords.h"
+#include "core/src/vocabulary/EventWords.h"
 #include "platform/Log.h"
 
 ConsoleLogger::ConsoleLogger(std::function<void()> onWork)

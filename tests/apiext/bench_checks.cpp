@@ -1,5 +1,5 @@
-// A document that grows with each of its signatures: checking it should cost as much as it has grown, not that
-// many times its size.
+// A document that grows with each of its signatures: checking it should cost as much as it has grown, not
+// that many times its size.
 
 #include <benchmark/benchmark.h>
 
@@ -27,7 +27,8 @@ void manySignatures(benchmark::State& state) {
         if (!provider.SignDocument(name, name, &descriptor, certificate.get(), session.get()).wasSuccesful())
             state.SkipWithError("not signed");
     for (auto _ : state) {
-        const auto result = provider.CheckEmbeddedSignatures(CInputDescriptor(name), CVerificationDescriptor());
+        const auto result =
+            provider.CheckEmbeddedSignatures(CInputDescriptor(name), CVerificationDescriptor());
         if (result->getSignatureCount() != state.range(0)) state.SkipWithError("not checked");
     }
     state.counters["MB"] = double(std::filesystem::file_size(file)) / 1e6;

@@ -194,8 +194,8 @@ TEST_F(CardObject, APinIsGoodForOneSignature) {
 }
 
 TEST_F(CardObject, ACardMayForgetThePin) {
-    reader->card = std::make_shared<lab::SignatureCard>("3B D2 18 00 81 31 FE 58 C9 04 11",
-                                                        "D-TRUST Card 4.1 M100 ECC");
+    reader->card =
+        std::make_shared<lab::SignatureCard>("3B D2 18 00 81 31 FE 58 C9 04 11", "D-TRUST Card 4.1 M100 ECC");
     const auto object = open();
     ASSERT_TRUE(object->VerifyPIN(lab::SignatureCard::pin));
     EXPECT_FALSE(object->NeedsPIN());

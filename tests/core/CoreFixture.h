@@ -8,10 +8,10 @@
 #include <optional>
 #include <vector>
 
-#include "core/src/common/ApplicationContext.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/logging/ILogTarget.h"
+#include "core/src/vocabulary/ApplicationContext.h"
 #include "platform/Files.h"
 #include "tests/lab/Lab.h"
 

@@ -6,13 +6,13 @@
 #include <thread>
 
 #include "apiext/src/CertRaw.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/XmlHelper.h"
 #include "core/src/engines/batch/BatchRecord.h"
 #include "core/src/engines/capturexml/CaptureXmlEngine.h"
 #include "core/src/engines/kodak/KodakEngine.h"
 #include "core/src/engines/kofax/KofaxEngine.h"
+#include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/FailingSync.h"
 #include "tests/lab/FullDisk.h"

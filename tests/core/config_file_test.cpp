@@ -5,8 +5,8 @@
 #include <regex>
 
 #include "apiext/src/XMLPasswordCoder.h"
-#include "core/src/common/ApplicationContext.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/vocabulary/ApplicationContext.h"
 #include "platform/Files.h"
 
 using namespace Quillmark::Configuration;

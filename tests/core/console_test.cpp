@@ -2,10 +2,10 @@
 #include <gmock/gmock.h>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/console/CmdProcessor.h"
 #include "core/src/remotesign/RemoteSignRecords.h"
+#include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
 #include "tests/lab/Server.h"

@@ -5,10 +5,10 @@
 
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/VerificationError.h"
-#include "core/src/common/ApplicationContext.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/vocabulary/ApplicationContext.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "tests/core/CoreFixture.h"
 
 using cordelapi::core::CCertRaw;

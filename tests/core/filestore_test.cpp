@@ -6,10 +6,10 @@
 #include <thread>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreWorker.h"
 #include "core/src/engines/filestore/MetaFile.h"
+#include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/FailingSync.h"
 #include "tests/lab/Server.h"

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "core/src/common/ApplicationContext.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/core/QuillmarkCore.h"
+#include "core/src/vocabulary/ApplicationContext.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/Files.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <regex>
 
-#include "core/src/common/Msg.h"
+#include "core/src/vocabulary/Msg.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "core/src/common/Msg.h"
+#include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Postgres.h"
 #include "tests/lab/Server.h"

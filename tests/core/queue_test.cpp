@@ -7,9 +7,9 @@
 #include <thread>
 
 #include "apiext/src/CertRaw.h"
-#include "core/src/common/Msg.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
+#include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
 #include "tests/lab/FailingSync.h"

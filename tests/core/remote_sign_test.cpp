@@ -4,12 +4,12 @@
 #include <thread>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/RemoteSignAccount.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 #include "core/src/remotesign/RemoteSignBatch.h"
+#include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
 #include "tests/lab/Server.h"
@@ -300,8 +300,7 @@ TEST_F(RemoteSign, StopsWhileTheServiceIsSilent) {
     EXPECT_EQ(FilesInSpool(), 1u);
     for (const wxString& event : m_events.Take()) EXPECT_FALSE(event.Contains("expired")) << event;
 
-    const lab::Background silent("gateway.py",
-                                 {lab::get().file("").string(), m_home / "asked", "silent"});
+    const lab::Background silent("gateway.py", {lab::get().file("").string(), m_home / "asked", "silent"});
     Settings(*m_core).GetRemoteSignDescriptor()->SetPortA(silent.port());
     auto offer = std::async(std::launch::async, [&] {
         return remotesign::AskService(*m_core, {"user", {}, "secret", {}, {}}, true);

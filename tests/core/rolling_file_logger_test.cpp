@@ -5,10 +5,10 @@
 
 #include <thread>
 
-#include "core/src/common/ApplicationContext.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/logging/LogTargetFactory.h"
+#include "core/src/vocabulary/ApplicationContext.h"
 #include "platform/Files.h"
 #include "platform/Time.h"
 #include "tests/core/CoreFixture.h"

@@ -1,4 +1,4 @@
-#include "core/src/common/TaskDescriptor.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 
 #include <gtest/gtest.h>
 

@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-#include "core/src/common/Texts.h"
 #include "core/src/engines/capturexml/ReviewProgram.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Settings.h"
 #include "tests/lab/Lab.h"
 

@@ -5,12 +5,12 @@
 #include <thread>
 
 #include "apiext/src/CertRaw.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/console/CmdProcessor.h"
 #include "core/src/engines/ISignatureEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
 #include "tests/lab/Server.h"

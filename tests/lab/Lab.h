@@ -56,7 +56,8 @@ public:
 
     HttpServer server;  // free for more paths
 
-    // For such paths: what `openssl ts` or `openssl ocsp` answers. The command ends before the request's name.
+    // For such paths: what `openssl ts` or `openssl ocsp` answers. The command ends before the request's
+    // name.
     std::string reply(const Request&, const std::vector<std::string>& command);
 
 private:

@@ -74,8 +74,9 @@ void Postgres::stop() {
 }
 
 void Postgres::signalAll(const std::string& signal) const {
-    mustRun({"sh", "-c", "pid=$(head -n 1 " + (m_folder / "data/postmaster.pid").string() + ") && kill -" +
-                             signal + " $pid $(pgrep -P $pid)"});
+    mustRun({"sh", "-c",
+             "pid=$(head -n 1 " + (m_folder / "data/postmaster.pid").string() + ") && kill -" + signal +
+                 " $pid $(pgrep -P $pid)"});
 }
 
 std::string Postgres::sql(const std::string& statements) const {

@@ -46,7 +46,7 @@ protected:
     // What else the card can do. Without an answer it doesn't know the command.
     virtual std::optional<Bytes> handle(const Command&) { return {}; }
     Bytes perform(const Command&);  // for cards that get commands wrapped in others
-    virtual void reset() {}  // PINs are forgotten
+    virtual void reset() {}         // PINs are forgotten
 
     std::string m_folder = "3F00", m_file;  // selected, by their paths
 

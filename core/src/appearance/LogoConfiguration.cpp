@@ -4,7 +4,7 @@
 
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
-#include "core/src/common/Texts.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Log.h"
 
 using cordelapi::core::CSignatureFormField;

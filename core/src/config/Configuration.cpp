@@ -4,9 +4,9 @@
 
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLPasswordCoder.h"
-#include "core/src/common/ApplicationContext.h"
-#include "core/src/common/Texts.h"
 #include "core/src/config/ConfigurationFile.h"
+#include "core/src/vocabulary/ApplicationContext.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 

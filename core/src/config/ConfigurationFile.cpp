@@ -4,10 +4,10 @@
 #include <wx/xml/xml.h>
 
 #include "apiext/src/XMLWriter.h"
-#include "core/src/common/ApplicationContext.h"
-#include "core/src/common/Texts.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/ConfigurationSchema.h"
+#include "core/src/vocabulary/ApplicationContext.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 

@@ -1,7 +1,7 @@
 #include "core/src/config/ProfilesConfiguration.h"
 
-#include "core/src/common/Texts.h"
 #include "core/src/config/XmlSettings.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 

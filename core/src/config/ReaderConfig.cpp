@@ -4,8 +4,8 @@
 
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/XMLWriter.h"
-#include "core/src/common/Texts.h"
 #include "core/src/config/XmlSettings.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 

@@ -15,7 +15,7 @@ class ReaderEntry {
 public:
     CONFIG_SETTING(int, getId, setId, -1);  // its number at the smart-card module
     CONFIG_SETTING(wxString, getAlias, setAlias);
-    CONFIG_SETTING(wxString, getName, setName);  // as the module reports it
+    CONFIG_SETTING(wxString, getName, setName);    // as the module reports it
     CONFIG_SETTING(wxString, getModel, setModel);  // not in the file
 };
 
@@ -29,7 +29,7 @@ public:
     void refresh();  // from what is connected now; not written
 
     int getReaderCount() const { return static_cast<int>(m_readers.size()); }
-    const ReaderEntry* getReaderForIdx(int index) const;  // in the list; null beyond its end
+    const ReaderEntry* getReaderForIdx(int index) const;                // in the list; null beyond its end
     const ReaderEntry* getReaderForAlias(const wxString& alias) const;  // the last one; null: none
     std::vector<ReaderEntry>& getReaderList() { return m_readers; }
 

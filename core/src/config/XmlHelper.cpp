@@ -1,7 +1,7 @@
 #include "core/src/config/XmlHelper.h"
 
 #include "apiext/src/Text.h"
-#include "core/src/common/Texts.h"
+#include "core/src/vocabulary/Texts.h"
 
 namespace {
 

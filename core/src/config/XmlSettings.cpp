@@ -8,7 +8,7 @@
 #include "apiext/src/XMLFile.h"
 #include "apiext/src/XMLPasswordCoder.h"
 #include "apiext/src/XMLWriter.h"
-#include "core/src/common/Texts.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Log.h"
 
 namespace Quillmark::Configuration {

@@ -6,15 +6,15 @@
 #include <mutex>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/ApplicationContext.h"
-#include "core/src/common/EngineResult.h"
-#include "core/src/common/EventWords.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/Numbers.h"
 #include "core/src/core/IBaseView.h"
 #include "core/src/core/QuillmarkCore.h"
+#include "core/src/vocabulary/ApplicationContext.h"
+#include "core/src/vocabulary/EngineResult.h"
+#include "core/src/vocabulary/EventWords.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/Log.h"
 
 using Quillmark::Configuration::LeadingNumber;

@@ -1,10 +1,10 @@
 // Commands that show and choose the certificate of the signing session.
 #include "apiext/src/CertRaw.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/console/CmdProcessor.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/core/RemoteSignAccount.h"
+#include "core/src/vocabulary/Msg.h"
 
 using cordelapi::core::CCertRaw;
 

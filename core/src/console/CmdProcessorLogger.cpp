@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/src/common/IEngineHost.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/vocabulary/IEngineHost.h"
 #include "platform/Time.h"
 
 void CmdProcessorLogger::LogEvent(event::Severity severity, event::Module module, const wxString& file,

@@ -1,11 +1,11 @@
 // Commands that start, hold and end the signing session.
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/SignatureProvider.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/console/CmdProcessor.h"
 #include "core/src/core/QuillmarkCore.h"
 #include "core/src/core/RemoteSignAccount.h"
+#include "core/src/vocabulary/Msg.h"
 
 using Quillmark::Configuration::CConfiguration;
 

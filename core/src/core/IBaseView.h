@@ -2,7 +2,7 @@
 
 #include <wx/string.h>
 
-#include "core/src/common/ReviewRequest.h"
+#include "core/src/vocabulary/ReviewRequest.h"
 
 class CPINEnterItem;
 struct CRemoteSignCertInfo;

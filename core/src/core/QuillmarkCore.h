@@ -8,10 +8,10 @@
 #include <mutex>
 #include <vector>
 
-#include "core/src/common/IEngineHost.h"
 #include "core/src/core/EngineControl.h"
 #include "core/src/core/IBaseView.h"
 #include "core/src/logging/EventFanout.h"
+#include "core/src/vocabulary/IEngineHost.h"
 
 class ApplicationContext;
 struct CRemoteSignCertInfo;

@@ -1,8 +1,8 @@
 // Events, and the talk with an operator.
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/PINEnterItem.h"
 #include "core/src/core/QuillmarkCore.h"
+#include "core/src/vocabulary/Msg.h"
 
 using Quillmark::Configuration::CConfiguration;
 

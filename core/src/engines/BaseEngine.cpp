@@ -2,12 +2,12 @@
 
 #include <cstring>
 
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/signing/RemoteSigner.h"
 #include "core/src/signing/SigningSession.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/Http.h"
 #include "platform/Log.h"
 

@@ -6,9 +6,9 @@
 #include <cstring>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/database/Database.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/TaskClaim.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 
 // What engines have in common whose documents are named by the rows of a database: each is signed in its
 // place, once, and its row told what became of it, also when the database is away or the server is killed

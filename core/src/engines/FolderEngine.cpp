@@ -1,8 +1,8 @@
 #include "core/src/engines/FolderEngine.h"
 
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/filing/Filing.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <wx/datetime.h>
 #include <wx/string.h>
 
-#include "core/src/common/EngineResult.h"
+#include "core/src/vocabulary/EngineResult.h"
 
 class CTaskDescriptor;
 class IEngineHost;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 
 namespace {
 

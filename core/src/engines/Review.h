@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/src/common/ReviewRequest.h"
 #include "core/src/config/DocTypeDscr.h"
+#include "core/src/vocabulary/ReviewRequest.h"
 
 class IEngineHost;
 

@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/IEventLog.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
+#include "core/src/vocabulary/IEventLog.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 

@@ -7,7 +7,7 @@
 #include <random>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/TaskDescriptor.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/Log.h"
 #include "platform/Time.h"
 

@@ -1,10 +1,10 @@
 #include "core/src/logging/DatabaseLogger.h"
 
 #include "apiext/src/Text.h"
-#include "core/src/common/EventWords.h"
-#include "core/src/common/IEngineHost.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/database/Database.h"
+#include "core/src/vocabulary/EventWords.h"
+#include "core/src/vocabulary/IEngineHost.h"
 #include "platform/Log.h"
 
 namespace {

@@ -1,11 +1,11 @@
 #include "core/src/logging/EmailLogger.h"
 
-#include "core/src/common/ApplicationContext.h"
-#include "core/src/common/EventWords.h"
-#include "core/src/common/IEngineHost.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/logging/EMailMessage.h"
 #include "core/src/logging/SMTPConnector.h"
+#include "core/src/vocabulary/ApplicationContext.h"
+#include "core/src/vocabulary/EventWords.h"
+#include "core/src/vocabulary/IEngineHost.h"
 #include "platform/Log.h"
 
 using Quillmark::Configuration::CConfiguration;

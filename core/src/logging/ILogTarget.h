@@ -2,7 +2,7 @@
 
 #include <wx/string.h>
 
-#include "core/src/common/Event.h"
+#include "core/src/vocabulary/Event.h"
 
 class IEngineHost;
 

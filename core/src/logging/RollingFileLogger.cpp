@@ -5,12 +5,12 @@
 #include <utility>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/ApplicationContext.h"
-#include "core/src/common/EventWords.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/Texts.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/vocabulary/ApplicationContext.h"
+#include "core/src/vocabulary/EventWords.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 

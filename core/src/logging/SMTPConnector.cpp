@@ -5,8 +5,8 @@
 
 #include "apiext/src/Base64Coder.h"
 #include "apiext/src/Text.h"
-#include "core/src/common/EventWords.h"
 #include "core/src/logging/EMailMessage.h"
+#include "core/src/vocabulary/EventWords.h"
 #include "platform/Log.h"
 #include "platform/Time.h"
 

@@ -4,10 +4,10 @@
 
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
-#include "core/src/common/EngineResult.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/vocabulary/EngineResult.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 #include "platform/Http.h"
 #include "platform/Net.h"
 

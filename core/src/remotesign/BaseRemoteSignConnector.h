@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "core/src/common/Event.h"
 #include "core/src/remotesign/GatewayReply.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
+#include "core/src/vocabulary/Event.h"
 
 namespace cordelapi::core {
 class CXMLWriter;

@@ -4,8 +4,8 @@
 
 #include "apiext/src/Base64Coder.h"
 #include "apiext/src/Text.h"
-#include "core/src/common/Texts.h"
 #include "core/src/config/Numbers.h"
+#include "core/src/vocabulary/Texts.h"
 
 using cordelapi::core::Base64Coder;
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "apiext/src/SignatureDescriptor.h"
-#include "core/src/common/TaskDescriptor.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 
 // One step of a remote signature, and what earlier steps have left behind. Whoever keeps it between the steps
 // fills it from the results of the last one.

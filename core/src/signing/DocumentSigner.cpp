@@ -6,13 +6,13 @@
 #include "apiext/src/HashAlgorithm.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/filing/Filing.h"
 #include "core/src/signing/EngineProgress.h"
 #include "core/src/signing/SigningSession.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/Log.h"
 
 using cordelapi::core::CSignatureDescriptor;

@@ -7,10 +7,10 @@
 #include <optional>
 
 #include "apiext/src/SignatureStatus.h"
-#include "core/src/common/EngineResult.h"
 #include "core/src/filing/StagedDocument.h"
 #include "core/src/signing/ImageConverter.h"
 #include "core/src/signing/SignatureSettings.h"
+#include "core/src/vocabulary/EngineResult.h"
 
 class SigningSession;
 class TaskDocumentDescriptor;

@@ -1,11 +1,11 @@
 // Looks at a signature that was just made, before its document leaves the house.
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/signing/DocumentSigner.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 
 using namespace cordelapi::core;
 

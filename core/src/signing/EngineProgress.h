@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "core/src/common/EngineResult.h"
+#include "core/src/vocabulary/EngineResult.h"
 
 // Whether an engine runs, and how many documents it has signed: what all of its threads may look at while
 // one of them signs.

@@ -4,12 +4,12 @@
 
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
-#include "core/src/common/ApplicationContext.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/filing/StagedDocument.h"
 #include "core/src/signing/EngineProgress.h"
+#include "core/src/vocabulary/ApplicationContext.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/Log.h"
 
 using std::chrono::steady_clock;

@@ -3,13 +3,13 @@
 #include <functional>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/filing/Filing.h"
 #include "core/src/remotesign/RemoteDialogue.h"
 #include "core/src/remotesign/SignParams.h"
 #include "core/src/signing/EngineProgress.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 
 namespace text = cordelapi::text;
 using std::chrono::steady_clock;

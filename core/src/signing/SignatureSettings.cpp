@@ -3,11 +3,11 @@
 #include "apiext/src/SignatureProvider.h"
 #include "core/src/appearance/FileSignPositionConfig.h"
 #include "core/src/appearance/LogoConfiguration.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/FileSignSettings.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 
 using cordelapi::core::CSignatureDescriptor;
 using Quillmark::Configuration::CFileSignPositionConfig;

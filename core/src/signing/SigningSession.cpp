@@ -4,11 +4,11 @@
 
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
-#include "core/src/common/EngineResult.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/Setup.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/vocabulary/EngineResult.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/Setup.h"
 #include "platform/Log.h"
 #include "platform/Prompt.h"
 

@@ -2,11 +2,11 @@
 // cards ask for before they talk at all.
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/SmartcardModule.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/ReaderConfig.h"
 #include "core/src/signing/SigningSession.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 
 using cordelapi::core::CSignSession;
 using Card = cordelapi::core::CSmartcardModule;

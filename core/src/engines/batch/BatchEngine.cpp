@@ -2,11 +2,11 @@
 #include "core/src/engines/batch/BatchEngine.h"
 
 #include "apiext/src/Text.h"
-#include "core/src/common/ApplicationContext.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/batch/BatchRecord.h"
+#include "core/src/vocabulary/ApplicationContext.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
@@ -160,7 +160,7 @@ void CBatchEngine::ProcessIndex(const Path& file) {
         Log(event::Error, batch, CMsg::Text(msg::BadIndexFile));
     if (!isInvalid || FileIndex(batch)) return;
     batch.documents.clear();
-    batch.owner.reset();  // which counts for documents
+    batch.owner.reset();                 // which counts for documents
     batch_record::Write(record, batch);  // so that it isn't read and reported again
 }
 

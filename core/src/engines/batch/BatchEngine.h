@@ -3,13 +3,13 @@
 #include <functional>
 #include <map>
 
-#include "core/src/common/Event.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/config/DocTypeDscr.h"
 #include "core/src/engines/FolderEngine.h"
 #include "core/src/engines/batch/Batch.h"
 #include "core/src/filing/Filing.h"
+#include "core/src/vocabulary/Event.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/SourceFile.h"
 
 class CKofaxEngineDescriptor;

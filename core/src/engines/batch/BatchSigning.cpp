@@ -4,12 +4,12 @@
 #include <algorithm>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/Review.h"
 #include "core/src/engines/Sampling.h"
 #include "core/src/engines/batch/BatchEngine.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;

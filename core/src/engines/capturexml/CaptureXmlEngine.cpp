@@ -1,12 +1,12 @@
 #include "core/src/engines/capturexml/CaptureXmlEngine.h"
 
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/XmlHelper.h"
 #include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/engines/capturexml/ReviewProgram.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 
 namespace text = cordelapi::text;
 

@@ -3,8 +3,8 @@
 #include <deque>
 #include <set>
 
-#include "core/src/common/TaskDescriptor.h"
 #include "core/src/engines/FolderEngine.h"
+#include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/Files.h"
 
 class CFilestoreProperties;
@@ -95,5 +95,5 @@ private:
         m_names;  // whose they are in the output folder, where others look alike
     std::set<platform::Path> m_refused;
     std::set<uint64_t> m_putBack;  // documents that a killed server was just deleting, by inode
-    unsigned m_toldProblem = 0;  // the message that was given
+    unsigned m_toldProblem = 0;    // the message that was given
 };

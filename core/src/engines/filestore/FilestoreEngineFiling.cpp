@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/filing/Filing.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;

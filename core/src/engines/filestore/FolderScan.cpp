@@ -3,9 +3,9 @@
 #include <set>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/IEventLog.h"
-#include "core/src/common/Msg.h"
 #include "core/src/engines/filestore/FolderMarkers.h"
+#include "core/src/vocabulary/IEventLog.h"
+#include "core/src/vocabulary/Msg.h"
 
 using platform::Path;
 

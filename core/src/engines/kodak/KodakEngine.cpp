@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/Texts.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/engines/filestore/FolderScan.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/Texts.h"
 
 namespace text = cordelapi::text;
 using filing::FolderOf;

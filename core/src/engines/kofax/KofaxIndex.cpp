@@ -5,7 +5,7 @@
 #include <map>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/Texts.h"
+#include "core/src/vocabulary/Texts.h"
 
 int KofaxIndexEntry::batchSize() const {
     return int(std::clamp(std::strtol(values[BatchSize].c_str(), nullptr, 10), 0L, long(INT32_MAX)));

@@ -1,9 +1,9 @@
 #include "core/src/engines/node/QmProEngine.h"
 
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/Texts.h"
 #include "core/src/config/Configuration.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Log.h"
 
 using database::Integer;

@@ -2,9 +2,9 @@
 
 #include <map>
 
-#include "core/src/common/Event.h"
 #include "core/src/database/Database.h"
 #include "core/src/engines/DatabaseEngine.h"
+#include "core/src/vocabulary/Event.h"
 #include "platform/Worker.h"
 
 class CQMProNodeDescriptor;

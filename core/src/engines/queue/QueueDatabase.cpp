@@ -1,7 +1,7 @@
 #include "core/src/engines/queue/QueueDatabase.h"
 
 #include "apiext/src/Text.h"
-#include "core/src/common/EventWords.h"
+#include "core/src/vocabulary/EventWords.h"
 
 using database::Integer;
 using database::Text;

@@ -5,13 +5,13 @@
 
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
-#include "core/src/common/Texts.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/queue/CertificateFile.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
+#include "core/src/vocabulary/Texts.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;

@@ -2,11 +2,11 @@
 // each document has a row of its own.
 #include <algorithm>
 
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 #include "core/src/signing/RemoteSigner.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 
 namespace {
 

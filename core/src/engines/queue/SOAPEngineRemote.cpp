@@ -1,10 +1,10 @@
 // Tasks whose documents a remote service signs: each row goes through as many steps as its signer needs.
 #include <algorithm>
 
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/signing/RemoteSigner.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 
 namespace {
 

@@ -2,13 +2,13 @@
 #include <algorithm>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/IEngineHost.h"
-#include "core/src/common/Msg.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "core/src/remotesign/SignParams.h"
 #include "core/src/signing/RemoteSigner.h"
+#include "core/src/vocabulary/IEngineHost.h"
+#include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;

@@ -1,8 +1,8 @@
 #include "core/src/remotesign/swisscom/SwisscomConnector.h"
 
 #include "apiext/src/XMLWriter.h"
-#include "core/src/common/EngineResult.h"
-#include "core/src/common/Msg.h"
+#include "core/src/vocabulary/EngineResult.h"
+#include "core/src/vocabulary/Msg.h"
 
 using cordelapi::core::CXMLWriter;
 

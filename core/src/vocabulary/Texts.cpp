@@ -1,4 +1,4 @@
-#include "core/src/common/Texts.h"
+#include "core/src/vocabulary/Texts.h"
 
 #include "apiext/src/Text.h"
 #include "platform/Files.h"

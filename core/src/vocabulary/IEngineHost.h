@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "core/src/common/IEventLog.h"
+#include "core/src/vocabulary/IEventLog.h"
 
 class ApplicationContext;
 struct CRemoteSignCertInfo;

@@ -1,9 +1,9 @@
-#include "core/src/common/ApplicationContext.h"
+#include "core/src/vocabulary/ApplicationContext.h"
 
 #include <wx/filename.h>
 
 #include "apiext/src/Text.h"
-#include "core/src/common/Setup.h"
+#include "core/src/vocabulary/Setup.h"
 #include "platform/Files.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "core/src/common/Event.h"
+#include "core/src/vocabulary/Event.h"
 #include "platform/Time.h"
 
 namespace event {

@@ -1,6 +1,6 @@
-#include "core/src/common/EventWords.h"
+#include "core/src/vocabulary/EventWords.h"
 
-#include "core/src/common/Msg.h"
+#include "core/src/vocabulary/Msg.h"
 
 namespace event {
 

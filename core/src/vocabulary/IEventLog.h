@@ -2,7 +2,7 @@
 
 #include <wx/string.h>
 
-#include "core/src/common/Event.h"
+#include "core/src/vocabulary/Event.h"
 
 // Where events are reported. Who does no more than that needs only this, not the core.
 class IEventLog {

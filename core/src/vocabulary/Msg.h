@@ -5,7 +5,7 @@
 // The names of the messages: msg::SessionOpened.
 namespace msg {
 #define MESSAGE(key, name, german, english) inline constexpr unsigned name = key;
-#include "core/src/common/Messages.inc"
+#include "core/src/vocabulary/Messages.inc"
 #undef MESSAGE
 }
 

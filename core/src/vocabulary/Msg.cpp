@@ -1,4 +1,4 @@
-#include "core/src/common/Msg.h"
+#include "core/src/vocabulary/Msg.h"
 
 #include <algorithm>
 #include <iterator>
@@ -14,7 +14,7 @@ struct Message {
 };
 constexpr Message messages[] = {
 #define MESSAGE(key, name, german, english) {key, german, english},
-#include "core/src/common/Messages.inc"
+#include "core/src/vocabulary/Messages.inc"
 #undef MESSAGE
 };
 static_assert(std::ranges::is_sorted(messages, {}, &Message::key));
