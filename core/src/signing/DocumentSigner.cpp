@@ -173,7 +173,11 @@ void DocumentSigner::TidyDaily(const TaskDocumentDescriptor& document, std::chro
     const auto first = steady_clock::now() + firstAfter;
     steady_clock::time_point& next = m_nextTidying.try_emplace(target.parent_path(), first).first->second;
     if (steady_clock::now() < next) return;
-    DropAbandoned(filing::PlaceOf(document.getDestdir(), target).beside(""), abandoned);
+    const std::pair<wxString, wxString> written[] = {{document.getDestdir(), document.getDestfile()},
+                                                     {document.getBackupdir(), document.getBackupfile()},
+                                                     {document.getErrordir(), document.getErrorfile()}};
+    for (const auto& [folder, file] : written)
+        DropAbandoned(filing::PlaceOf(folder, text::path(file)).beside(""), abandoned);
     next = steady_clock::now() + std::chrono::hours(24);
 }
 
