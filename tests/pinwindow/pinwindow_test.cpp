@@ -143,7 +143,8 @@ TEST_P(PinWindows, NobodyStandsStillWhileAPinIsTyped) {
     };
     application.OnRun();
     EXPECT_EQ(mine, 0);
-    EXPECT_NE(others, -1);  // whoever signs first takes the PIN of a card that signs once for each
+    // The card signs once for each PIN, and the main thread may have come first.
+    EXPECT_TRUE(others == 0 || others == CSignMessage::notByCard) << others;
     wxEntryCleanup();
     setCardService(nullptr);
 }
