@@ -34,7 +34,21 @@ StagedDocument::StagedDocument(const TaskDocumentDescriptor& document, wxString 
     : copy(StagingPath(text::path(target.BeforeLast('/')))),
       source(document.getSourcefile()),
       target(std::move(target)),
-      root(text::path(document.getDestdir() + "/")) {}
+      root(text::path(document.getDestdir() + "/")) {
+    const bool isConverted = !document.getOriginfile().empty();
+    const platform::SourceFile& original = isConverted ? document.getOrigin() : document.getSource();
+    const platform::Path file =
+        isConverted ? platform::Path(text::path(document.getOriginfile())) : document.getSourcePath();
+    if (!original || !platform::isSameFile(file.parent_path(), copy.parent_path())) return;
+    m_original = file;
+    m_signed = original.opened();
+}
+
+bool StagedDocument::IsCurrent() const {
+    if (m_original.empty()) return true;
+    const auto now = platform::fileFacts(m_original);
+    return now && now->isSameContent(m_signed);
+}
 
 StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
     std::swap(isPromised, other.isPromised);
@@ -43,6 +57,8 @@ StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
     std::swap(target, other.target);
     std::swap(root, other.root);
     std::swap(onPlaced, other.onPlaced);
+    std::swap(m_original, other.m_original);
+    std::swap(m_signed, other.m_signed);
     return *this;
 }
 

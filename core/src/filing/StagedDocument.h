@@ -25,6 +25,10 @@ public:
     // To write, read or place the copy: its path() leads to it, and beside() to what else is in its folder.
     platform::TargetFile Open() const;
 
+    // Where the copy goes into its source's own folder: whether that source is still the one that was signed. A
+    // newer document must not be replaced by an old one, nor a deleted one come back.
+    bool IsCurrent() const;
+
     // A record on disk says that it will be placed: the copy then stays, whatever happens to this object.
     bool isPromised = false;
     // Names, which others may have turned into links by now.
@@ -32,6 +36,10 @@ public:
     wxString source, target;
     platform::Path root;             // the target folder as configured; empty: the copy's own folder
     std::function<void()> onPlaced;  // reports the success
+
+private:
+    platform::Path m_original;  // empty: it lies elsewhere
+    platform::FileFacts m_signed{};
 };
 
 // A hidden name in the folder that nobody else uses.

@@ -281,6 +281,10 @@ SigningOutcome DocumentSigner::MoveIntoPlace(const StagedDocument& staged) {
     for (int attempt = 1;; ++attempt) {
         const platform::TargetFile copy = staged.Open();
         const platform::Path to = copy.beside(name);
+        if (!staged.IsCurrent()) {
+            m_core.LogEvent(event::Info, event::Signature, source, CMsg::Text(msg::DocumentLocked));
+            return {EngineFatal, LeftInPlace};
+        }
         if (attempt == 1 && platform::fileFacts(to) && platform::isSameFile(text::path(source), to) &&
             !platform::takeRights(copy.path(), to))
             logger.warn("not all access rights could be kept: ", text::path(target));
