@@ -16,6 +16,7 @@
 #include <openssl/x509.h>
 
 #include <algorithm>
+#include <fstream>
 
 using namespace CordelCrypto;
 using platform::Bytes;
@@ -305,10 +306,12 @@ TEST_F(Sign, RefusesRepliesThatAreNoTimestampOfTheHash) {
 TEST_F(Sign, RefusesTimestampsThatNobodyCanCheck) {
     const fs::path query = lab.file("stamp.query"), reply = lab.file("stamp.reply"),
                    info = lab.file("stamp.info");
-    // By the authority, whose clock may be wrong.
+    // By the authority, which tells fractions of a second. Its clock may be wrong.
+    std::ofstream(lab.file("precise.cnf"))
+        << std::ifstream(lab.file("openssl.cnf")).rdbuf() << "clock_precision_digits = 3\n";
     const auto answer = [&](const lab::Request& request, const std::string& clock) {
         lab::writeFile(query, platform::bytesOf(request.body));
-        lab::run({"faketime", "-f", clock, "openssl", "ts", "-reply", "-config", lab.file("openssl.cnf"),
+        lab::run({"faketime", "-f", clock, "openssl", "ts", "-reply", "-config", lab.file("precise.cnf"),
                   "-section", "tsa", "-queryfile", query, "-out", reply});
         return lab::readFile(reply);
     };
