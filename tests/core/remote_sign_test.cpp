@@ -321,6 +321,7 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     };
     fails("garbage", CMsg::Text(msg::GatewayReplyUnreadable));
     fails("hangup", CMsg::Text(msg::GatewayReplyEmpty));
+    fails("flood", CMsg::Text(msg::GatewayReplyUnreadable));
     fails("other", CMsg::Text(msg::RemoteOtherDocument));
     fails("stranger", CMsg::Text(msg::RemoteOtherSigner));
     ASSERT_EQ(Sign("a.pdf", "cancel"), EngineSuccess);

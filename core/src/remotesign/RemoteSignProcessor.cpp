@@ -143,6 +143,7 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
     m_connector->SetLogin(AccountFor(*settings, remoteTask));
 
     Step step{documents, isBatch, remoteTask, result, InputFor(task, remoteTask), {}};
+    step.input.documents = documents.size();
     const int answer = Do(step);
     if (answer != EngineSuccess && !step.reply.isAnswer && !step.asksSigner && platform::areRequestsOver()) {
         if (remoteTask.IsFirst())
