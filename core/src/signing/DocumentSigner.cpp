@@ -177,7 +177,7 @@ void DocumentSigner::TidyDaily(const TaskDocumentDescriptor& document, std::chro
                                                      {document.getBackupdir(), document.getBackupfile()},
                                                      {document.getErrordir(), document.getErrorfile()}};
     for (const auto& [folder, file] : written)
-        DropAbandoned(filing::PlaceOf(folder, text::path(file)).beside(""), abandoned);
+        if (!folder.empty()) DropAbandoned(filing::PlaceOf(folder, text::path(file)).beside(""), abandoned);
     next = steady_clock::now() + std::chrono::hours(24);
 }
 
