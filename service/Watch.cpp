@@ -80,8 +80,7 @@ void Watch::Run(State& state) {
         }
         const auto before = std::exchange(worked, std::clock());
         if (worked - before > idle || platform::Activity::awaitsPerson()) state.lastSign = now;
-        if (state.endingSince &&
-            (now - state.lastSign > patience || now - *state.endingSince > longestEnd)) {
+        if (state.endingSince && (now - state.lastSign > patience || now - *state.endingSince > longestEnd)) {
             Say("QMService: something hangs or takes too long, so the server ends without it; what was in "
                 "work is done at the next start\n");
             ::_exit(state.status);
