@@ -261,6 +261,43 @@ TEST_F(BatchEngine, StopsAfterABatchAndNotWithinOne) {
     EXPECT_THAT(Files("in"), IsEmpty());
 }
 
+// A core that is being stopped doesn't tell its engine anew that it is to stop.
+TEST_F(BatchEngine, StopEndsWhenTheSessionReachesItsLimitMeanwhile) {
+    auto& settings = Xml();
+    settings.SetIdxPriority(0);
+    Settings(*m_core).SetOperationMode(Quillmark::Configuration::CConfiguration::KOFAX_XML);
+    m_core->SetSessionConstraint(CSignatureSessionConstraint::DOCUMENT_COUNT, 50);
+    std::vector<std::string> names;
+    for (int i = 0; i < 60; ++i) {
+        names.push_back("b" + std::to_string(i));
+        WritePdfs("in/", {names.back().c_str()});
+    }
+    Write("index/in/b.xml", XmlIndex(names));
+    ASSERT_EQ(m_core->Start(true), QuillmarkCore::Success);
+    while (Files("out").empty()) std::this_thread::yield();  // the first hidden copy
+    m_core->Stop();
+    EXPECT_EQ(Files("in").size(), 60u);
+    EXPECT_THAT(Files("out"), IsEmpty());
+    const auto events = m_events.Take();
+    EXPECT_EQ(std::ranges::count(events, CMsg::Text(msg::SessionLimitReached)), 1);
+}
+
+TEST_F(BatchEngine, WaitsForAnOutputFolderThatGoesAwayMeanwhile) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1", "2", "3"});
+    Write("index/in/a.xml", XmlIndex({"1", "2", "3"}));
+    engine.onDocument = [&](int number) {
+        if (number == 2) fs::remove_all(m_home / "out");
+    };
+    engine.Look();
+    EXPECT_EQ(Files("in").size(), 3u);
+    fs::create_directory(m_home / "out");
+    engine.Look();
+    EXPECT_EQ(Files("out").size(), 3u);
+}
+
 TEST_F(BatchEngine, XmlIndexReachesOnlyTheInputFolder) {
     auto& settings = Xml();
     settings.SetDocsInBatchSubdir(true);
