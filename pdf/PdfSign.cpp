@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "der/Asn1.h"
+#include "pdf/Concat.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfReservation.h"
@@ -40,6 +41,11 @@ std::string CPdfSign::buildSignContent(std::span<const uint8_t> value, size_t re
     // Readers know this padding; the value's own length tells where it ends.
     for (size_t i = value.size(); i < reservedSize; ++i) text += "31";
     return text += ">";
+}
+
+std::string CPdfSign::TextBehindRoom(uint64_t position, uint64_t reservedSize, uint64_t preparedSize) {
+    return concat("\r\n/ByteRange [ 0 ", position, " ", position + 2 * reservedSize + 2, " ",
+                  preparedSize - position, " ");
 }
 
 int CPdfSign::SaveSignature(const std::string& outputPath, std::span<const uint8_t> value) const {
