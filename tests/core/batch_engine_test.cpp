@@ -474,6 +474,69 @@ TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
     EXPECT_TRUE(fs::exists(m_home / "out/theirs.pdf"));
 }
 
+// Documents go in and out through one folder, where people keep working on them.
+TEST_F(BatchEngine, WhatWasReplacedOrDeletedDuringSigningDoesNotComeBack) {
+    Xml().SetDocOutDir((m_home / "in").string());
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1", "2"});
+    Write("index/in/a.xml", XmlIndex({"1", "2"}));
+    engine.onDocument = [&](int number) {
+        if (number == 1) WritePdfs("new/", {"newer"});
+        if (number == 1) fs::rename(m_home / "new/newer.pdf", m_home / "in/1.pdf");
+    };
+    engine.Look();
+    EXPECT_EQ(Text("in/1.pdf"), lab::onePagePdf("newer"));
+    EXPECT_THAT(Files("error"), IsEmpty());
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::DocumentLocked)));
+    engine.Look();
+    EXPECT_TRUE(Text("in/1.pdf").starts_with(lab::onePagePdf("newer")));
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "in/1.pdf"));
+    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+
+    engine.documents = 0;
+    Write("index/in/b.xml", XmlIndex({"1", "2"}));
+    engine.onDocument = [&](int number) {
+        if (number == 1) fs::remove(m_home / "in/1.pdf");
+    };
+    engine.Look();
+    engine.Look();
+    EXPECT_THAT(Files("in"), IsEmpty());
+    EXPECT_THAT(Files("error"), ElementsAre("2.pdf"));  // as if it had been missing from the beginning
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("out/a.xml", "error/b.xml"));
+}
+
+// It is in its place almost at once after the last look at its source.
+TEST_F(BatchEngine, NewerDocumentStaysAlsoWhileItsBatchIsFiled) {
+    struct : Recorder {
+        std::function<void()> onFiling;
+        void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+            if (message == CMsg::Format(msg::BatchFiling, wxString("7"))) onFiling();
+        }
+    } watcher;
+    for (const char* output : {"in", "out"}) {
+        Xml().SetDocOutDir((m_home / output).string());
+        Stepped<CCaptureXmlEngine> engine;
+        Start(engine);
+        m_core->RegisterEventLogger(&watcher);
+        WritePdfs("in/", {"1", "2"});
+        Write("index/in/a.xml", XmlIndex({"1", "2"}));
+        watcher.onFiling = [&] {
+            fs::remove(m_home / "in/1.pdf");
+            Write("in/1.pdf", "newer");
+        };
+        engine.Look();
+        EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::DocumentOfNoBatch)));
+        EXPECT_EQ(Text("in/1.pdf"), "newer");
+        EXPECT_TRUE(lab::pdfSignaturesValid(m_home / output / "2.pdf"));
+        EXPECT_FALSE(fs::exists(m_home / "out/1.pdf"));
+        EXPECT_THAT(Files("error"), IsEmpty());
+        EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+        fs::remove(m_home / "index/out/a.xml");
+        m_core->UnregisterEventLogger(&watcher);
+    }
+}
+
 TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     auto& settings = Kofax();
     Stepped<CKofaxEngine> engine;

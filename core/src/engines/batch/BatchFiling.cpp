@@ -60,7 +60,14 @@ bool CBatchEngine::IsPostponed(const Path& index) {
 }
 
 CBatchEngine::Outcome CBatchEngine::FileBatch(Batch& batch) {
-    if (!Record(batch)) return RollbackBatch(batch, batch.documents.size() - 1);
+    // What was replaced or deleted meanwhile isn't what was signed: the batch is read again.
+    bool isCurrent = true;
+    for (const BatchDocument& document : batch.documents) {
+        if (document.fate == BatchDocument::Rejected || document.isThere()) continue;
+        Log(event::Warning, event::Signature, document.file, CMsg::Text(msg::DocumentLocked));
+        isCurrent = false;
+    }
+    if (!isCurrent || !Record(batch)) return RollbackBatch(batch, batch.documents.size() - 1);
     Log(batch.stored ? event::Success : event::Info, batch,
         CMsg::Format(batch.stored ? msg::BatchFiling : msg::BatchRejected, batch.name));
     MoveFiles(batch);
@@ -123,19 +130,22 @@ void CBatchEngine::SignAnew(const Batch& batch) {
 // False when it has to wait.
 bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
     if (document.fate == BatchDocument::Rejected) return true;
-    // Its source was signed and filed meanwhile. The old copy could replace a newer document.
-    if (batch.resumed && !document.isThere()) {
-        if (!IsInputHere()) return false;
-        DropOutputs(document);
-        return true;
-    }
     filing::Outputs placed;
     for (StagedDocument& output : document.outputs) {
-        const Placing outcome = PlaceOutput(batch, output);
+        const Placing outcome = document.isThere() ? PlaceOutput(batch, output) : Placing::Failed;
         if (outcome == Placing::Later) return false;
         if (outcome == Placing::Done) {
             if (!output) placed.Add(m_kind.output, text::path(output.target));
             continue;
+        }
+        // Its source was signed and filed meanwhile, or replaced: the old copy must not follow a newer one.
+        if (!document.isThere()) {
+            if (!IsInputHere()) return false;
+            if (!batch.resumed)
+                Log(event::Warning, m_kind.module, document.file, CMsg::Text(msg::DocumentOfNoBatch));
+            placed.Remove();
+            DropOutputs(document);
+            return true;
         }
         Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));
         document.fate = BatchDocument::Rejected;
