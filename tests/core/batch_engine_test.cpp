@@ -537,6 +537,31 @@ TEST_F(BatchEngine, NewerDocumentStaysAlsoWhileItsBatchIsFiled) {
     }
 }
 
+TEST_F(BatchEngine, WaitsAsLongAsDocumentsArrive) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    Write("index/in/a.xml", XmlIndex({"1", "2", "3", "4"}));
+    for (const char* name : {"1", "2", "3", "4"}) {
+        engine.Look(std::chrono::seconds(1));
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        WritePdfs("in/", {name});
+    }
+    engine.Look(std::chrono::seconds(1));
+    EXPECT_EQ(Files("out").size(), 4u);
+}
+
+TEST_F(BatchEngine, DocumentThatIsNamedOftenIsSignedOnce) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1", "2"});
+    Write("index/in/a.xml", XmlIndex({"1", "2", "1", "1"}));
+    engine.Look();
+    EXPECT_EQ(engine.documents, 2);
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
+}
+
 TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     auto& settings = Kofax();
     Stepped<CKofaxEngine> engine;

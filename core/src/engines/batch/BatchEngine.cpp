@@ -85,7 +85,7 @@ bool CBatchEngine::RepeatsItself() {
 
 int CBatchEngine::Start(bool silent, const wxString& pin) {
     EndWork();
-    m_incompleteSince.clear();
+    m_incomplete.clear();
     m_postponed.clear();
     if (IsRemoteSigning()) {
         logger.error("batches of capture systems can't be signed by a remote signing service");
@@ -115,7 +115,7 @@ void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
     FinishInterrupted();
     Prepare();
     const auto isGone = [](const auto& entry) { return !platform::fileFacts(entry.first); };
-    std::erase_if(m_incompleteSince, isGone);
+    std::erase_if(m_incomplete, isGone);
     std::erase_if(m_postponed, isGone);
     std::erase_if(m_told, isGone);
     for (const Path& file : FilesIn(m_kind.indexInput, m_kind.indexExtension)) {
@@ -144,6 +144,9 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     batch.index = file;
     batch.indexFacts = index.opened();
     const Index read = Read(index, batch);
+    std::set<Path> named;
+    batch.size -= int(std::erase_if(
+        batch.documents, [&](const BatchDocument& document) { return !named.insert(document.file).second; }));
     const bool isInvalid = read == Index::Invalid;
     if (!IsDue(batch, read == Index::Whole)) return;
     if (const bool isFull = !filing::HasRoom(m_kind.output, SizeOf(batch));
@@ -152,7 +155,7 @@ void CBatchEngine::ProcessIndex(const Path& file) {
             Log(event::Warning, batch, CMsg::Text(isFull ? msg::DiskFull : msg::IndexIncomplete));
         return;
     }
-    m_incompleteSince.erase(file);
+    m_incomplete.erase(file);
 
     if (!isInvalid && ProcessBatch(batch) != Rejected) return;
     if (!batch.problem.empty()) Log(event::Fatal, batch, batch.problem);
@@ -176,21 +179,25 @@ uint64_t CBatchEngine::SizeOf(const Batch& batch) {
     return size;
 }
 
-// A batch is left alone for a while when its documents are still on their way, or its index makes no sense:
-// some clients close a file between two parts. Then what is missing has failed.
+// A batch is left alone while its documents arrive, or its index makes no sense: some clients close a file
+// between two parts. When nothing has come for a while, what is missing has failed.
 bool CBatchEngine::IsDue(const Batch& batch, bool isWhole) {
     bool isQuiet = true;  // where nobody tells who writes, it becomes so sooner or later
+    uint64_t seen = uint64_t(batch.indexFacts.changedNanoseconds);
     for (const BatchDocument& document : batch.documents) {
         const platform::SourceFile source = Open(document.file);
+        if (source) seen += uint64_t(source.opened().changedNanoseconds);
         if (source && !IsBusy(source)) continue;
         if (source && source.writer() == platform::Writer::unknown)
             isQuiet = false;
         else
             isWhole = false;
     }
-    if (!isQuiet) return false;
+    if (!isQuiet || isWhole) return isQuiet;
     const auto now = std::chrono::steady_clock::now();
-    return isWhole || now - m_incompleteSince.try_emplace(batch.index, now).first->second >= m_patience;
+    Arrival& last = m_incomplete[batch.index];
+    if (std::exchange(last.seen, seen) != seen) last.time = now;
+    return now - last.time >= m_patience;
 }
 
 platform::SourceFile CBatchEngine::Open(const Path& file) const {

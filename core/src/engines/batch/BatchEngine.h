@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 
 #include "core/src/config/DocTypeDscr.h"
 #include "core/src/engines/FolderEngine.h"
@@ -141,8 +142,13 @@ private:
     Settings m_kind;
     CTaskDescriptor m_task;      // still without a document
     platform::Path m_ownRecord;  // of an unfinished batch, in the server's home
+    struct Arrival {
+        uint64_t seen = 0;  // another number after each
+        std::chrono::steady_clock::time_point time;
+    };
     // By index file
-    std::map<platform::Path, std::chrono::steady_clock::time_point> m_incompleteSince, m_postponed;
+    std::map<platform::Path, Arrival> m_incomplete;
+    std::map<platform::Path, std::chrono::steady_clock::time_point> m_postponed;
     std::map<platform::Path, platform::FileFacts> m_told;  // what waits, as the operator was told
     std::map<wxString, platform::Path> m_targets;          // of the present batch, with their sources
     filing::Outputs m_backups;                             // of the present batch
