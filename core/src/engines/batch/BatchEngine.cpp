@@ -1,6 +1,10 @@
 // The engine and its worker: from the index folder to one batch.
 #include "core/src/engines/batch/BatchEngine.h"
 
+#include <sys/file.h>
+
+#include <cstring>
+
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/batch/BatchRecord.h"
@@ -8,6 +12,7 @@
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
+#include "platform/Note.h"
 
 namespace text = cordelapi::text;
 using platform::Path;
@@ -104,15 +109,33 @@ int CBatchEngine::Stop() {
     return FolderEngine::Stop();
 }
 
+// Servers that share these folders work on them in turn, one scan each. Anybody can lock a folder, so they
+// lock a file that only they can open. It stays: making it anew takes some steps.
+bool CBatchEngine::TakeTurn(platform::Descriptor& turn) {
+    const Path file = TurnFile();
+    turn = platform::Descriptor(file.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK);
+    if (turn < 0 || platform::fileFacts(turn) != m_turn) {
+        turn = platform::openOwnFile(file).opened;
+        const int problem = errno;
+        m_turn = turn < 0 ? std::nullopt : platform::fileFacts(turn);
+        if (turn < 0 && (platform::fileFacts(file) || !platform::canOpenFiles())) {
+            if (IsNews(file))
+                logger.error(file.native(),
+                             " can't be locked, so all batches wait: ", std::strerror(problem));
+            return false;
+        }
+    }
+    // Where there are no such locks, or nothing can be written, everybody gets it.
+    return turn < 0 || ::flock(turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
 void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
     const bool missing = !HasFolders(m_kind.folders, false);
     if (missing && !m_foldersMissing) HasFolders(m_kind.folders, true);
     m_foldersMissing = missing;
     if (missing) return;
-    const platform::FolderLock lock(m_kind.indexInput);
-    if (!lock.isOurs()) return;  // another server works on these batches
-
-    FinishInterrupted();
+    platform::Descriptor turn;
+    if (!TakeTurn(turn) || !FinishInterrupted()) return;
     Prepare();
     const auto isGone = [](const auto& entry) { return !platform::fileFacts(entry.first); };
     std::erase_if(m_incomplete, isGone);
@@ -120,7 +143,7 @@ void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
     std::erase_if(m_told, isGone);
     for (const Path& file : FilesIn(m_kind.indexInput, m_kind.indexExtension)) {
         // What could not be filed to its end in other folders goes first.
-        if (!goesOn() || GetState() == EngineStopped || platform::fileFacts(m_ownRecord)) return;
+        if (!goesOn() || GetState() == EngineStopped || platform::readNote(m_ownRecord)) return;
         try {
             ProcessIndex(file);
         } catch (const std::exception& error) {  // such as a file larger than the memory
@@ -138,8 +161,7 @@ std::vector<Path> CBatchEngine::FilesIn(const Path& folder, const char* extensio
 void CBatchEngine::ProcessIndex(const Path& file) {
     const platform::SourceFile index(m_kind.indexInput, file);
     if (!index || !index.isRemovable() || IsBusy(index)) return;
-    const Path record = batch_record::FileFor(file);
-    if (platform::fileFacts(record) || IsPostponed(file)) return;  // it is on its way
+    if (m_unfinished.contains(file) || IsPostponed(file)) return;
     Batch batch;
     batch.index = file;
     batch.indexFacts = index.opened();
@@ -163,8 +185,9 @@ void CBatchEngine::ProcessIndex(const Path& file) {
         Log(event::Error, batch, CMsg::Text(msg::BadIndexFile));
     if (!isInvalid || FileIndex(batch)) return;
     batch.documents.clear();
-    batch.owner.reset();                 // which counts for documents
-    batch_record::Write(record, batch);  // so that it isn't read and reported again
+    batch.owner.reset();  // which counts for documents
+    // So that it isn't read and reported again.
+    batch_record::Write(batch_record::NewIn(m_kind.indexInput), batch);
 }
 
 bool CBatchEngine::IsNews(const Path& file) {

@@ -95,6 +95,8 @@ private:
     enum class Turn { Done, Failed, Refused, Later };
 
     bool RepeatsItself();
+    platform::Path TurnFile() const { return m_kind.indexInput / ".batches.lock"; }
+    bool TakeTurn(platform::Descriptor& turn);
     void ProcessIndex(const platform::Path& file);
     bool IsDue(const Batch& batch, bool isWhole);
 
@@ -128,8 +130,9 @@ private:
     bool FileIndex(const Batch& batch);
     void ReportLatecomers(const Batch& batch);
     void RemoveEmptied(const Batch& batch);
-    void FinishInterrupted();
+    bool FinishInterrupted();
     void FinishInterrupted(Batch& batch);
+    bool HasIndex(const Batch& batch) const;
     bool IsWithinFolders(const Batch& batch) const;
 
     platform::SourceFile Open(const platform::Path& file) const;
@@ -140,8 +143,10 @@ private:
              const wxString& message);
 
     Settings m_kind;
-    CTaskDescriptor m_task;      // still without a document
-    platform::Path m_ownRecord;  // of an unfinished batch, in the server's home
+    CTaskDescriptor m_task;                     // still without a document
+    platform::Path m_ownRecord;                 // of an unfinished batch, in the server's home
+    std::optional<platform::FileFacts> m_turn;  // of the file that servers lock in turn
+    std::set<platform::Path> m_unfinished;      // index files whose batches wait to be filed to their end
     struct Arrival {
         uint64_t seen = 0;  // another number after each
         std::chrono::steady_clock::time_point time;
