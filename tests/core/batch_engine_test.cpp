@@ -704,13 +704,17 @@ TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
     for (const bool rejectsBatch : {true, false}) {
         auto& settings = Kodak();
         settings.SetErrorStrategy(rejectsBatch ? 0 : 1);
+        uid_t owner = ::geteuid();  // of the batch file
+        mode_t mode = 0644;
         const auto look = [&](const std::string& name, const fs::path& location) {
             Stepped<CKodakEngine> engine;
             Start(engine);
+            const fs::path index = m_home / "in/batch.xml";
             Write("in/batch.xml", KodakIndex(name, location));
+            EXPECT_TRUE(::chown(index.c_str(), owner, gid_t(-1)) == 0 && ::chmod(index.c_str(), mode) == 0);
             engine.Look();
             const bool stopped = engine.GetState() == EngineStopped;
-            fs::remove(m_home / "in/batch.xml");
+            fs::remove(index);
             return stopped;
         };
         Write("out/older.txt", "of yesterday");
@@ -740,13 +744,23 @@ TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
         EXPECT_THAT(m_events.Take(),
                     Contains(CMsg::Format(msg::IndexNamesOtherFolder, wxString("D:\\scans\\B"))));
         EXPECT_TRUE(fs::exists(m_home / "in/C/5.pdf"));
+        // A colleague may have written into a file of ours.
         look("x", m_home / "in2");
-        EXPECT_EQ(fs::exists(m_home / "in2/4.pdf"), rejectsBatch);
-        EXPECT_EQ(fs::exists(m_home / "out/4.pdf"), !rejectsBatch);
+        EXPECT_TRUE(fs::exists(m_home / "in2/4.pdf"));
+        EXPECT_THAT(Files("backup"), Not(Contains("4.pdf")));
         if (::geteuid() == 0) {
+            const auto give = [&](const char* name) { ASSERT_EQ(::chown((m_home / name).c_str(), 1, 1), 0); };
             WritePdfs("in2/", {"secret"});
-            ASSERT_EQ(::chown((m_home / "in2/secret.pdf").c_str(), 1, 1), 0);
+            give("in2");
+            give("in2/4.pdf");
+            owner = 1;
+            mode = 0664;  // or into one of his
             look("x", m_home / "in2");
+            EXPECT_TRUE(fs::exists(m_home / "in2/4.pdf"));
+            mode = 0644;
+            look("x", m_home / "in2");
+            EXPECT_EQ(fs::exists(m_home / "in2/4.pdf"), rejectsBatch);
+            EXPECT_EQ(fs::exists(m_home / "out/4.pdf"), !rejectsBatch);
             EXPECT_TRUE(fs::exists(m_home / "in2/secret.pdf"));
             EXPECT_THAT(Files("backup"), Not(Contains("secret.pdf")));
         }

@@ -195,6 +195,15 @@ bool CBatchEngine::IsNews(const Path& file) {
     return !std::exchange(m_told[file], facts).isSameContent(facts);
 }
 
+std::optional<uint32_t> CBatchEngine::AuthorOf(const platform::SourceFile& index) const {
+    const platform::FileFacts& facts = index.opened();
+    const uint32_t self = ::geteuid();
+    const bool isOthers = facts.owner != 0 && facts.owner != self && (facts.mode & (S_IWGRP | S_IWOTH)) == 0;
+    // Some network shares show one owner for all files, whoever writes them: also for ours.
+    if (!isOthers || !m_turn || m_turn->owner != self) return std::nullopt;
+    return facts.owner;
+}
+
 uint64_t CBatchEngine::SizeOf(const Batch& batch) {
     uint64_t size = 0;
     for (const BatchDocument& document : batch.documents)

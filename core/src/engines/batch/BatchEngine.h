@@ -86,6 +86,9 @@ protected:
     static std::vector<platform::Path> FilesIn(const platform::Path& folder, const char* extension);
     // Whether the operator wasn't told yet that this file waits. He is by the caller.
     bool IsNews(const platform::Path& file);
+    // Who must have written this file. Nothing when others can have: what belongs to the server itself, such
+    // as delivered documents, is open to its group.
+    std::optional<uint32_t> AuthorOf(const platform::SourceFile& index) const;
 
     std::chrono::seconds m_patience{10};  // with documents that are missing or still being written
 
