@@ -113,6 +113,11 @@ void tellOfForeign(const Path& file, const FileFacts& facts) {
                 " isn't a note of this installation and doesn't count");
 }
 
+// Trouble of the machine or a share, which says nothing about the file.
+bool isPassing(int error) {
+    return error == EMFILE || error == ENFILE || error == ENOMEM || error == EIO || error == ESTALE;
+}
+
 std::string contentOf(const Path& opened, size_t limit) {
     const auto data = readFile(opened, limit);
     return std::string(data ? textOf(*data) : std::string_view());
@@ -134,12 +139,18 @@ bool writeNote(const Path& file, std::string_view content) {
 
 std::optional<std::string> readNote(const Path& file, size_t limit) {
     const Descriptor opened(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-    if (opened < 0) return std::nullopt;
-    const auto facts = fileFacts(opened);
-    std::string text = contentOf(contentPath(opened), limit);
+    const auto data = opened < 0 ? std::nullopt : readFile(contentPath(opened), limit);
+    if (!data && (errno == ENOENT || isPassing(errno))) return std::nullopt;
+    const std::string_view text = data ? textOf(*data) : std::string_view();
+    const bool isSealed = text.starts_with(mark);
+    if (isSealed && installationKey().empty()) {
+        errno = ENOKEY;
+        return std::nullopt;
+    }
     if (auto content = unsealed(file, text)) return content;
-    if (isOursAlone(opened) && !text.starts_with(mark)) return text;
-    if (facts) tellOfForeign(file, *facts);
+    if (data && !isSealed && isOursAlone(opened)) return std::string(text);
+    const auto facts = opened < 0 ? fileFacts(file) : fileFacts(opened);
+    tellOfForeign(file, facts.value_or(FileFacts{}));
     errno = EPERM;
     return std::nullopt;
 }

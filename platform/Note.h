@@ -18,8 +18,8 @@ namespace platform {
 // Replaces the file, which only we may read. A note counts under its name only, in whatever folder: what must
 // not be carried elsewhere belongs into its content.
 bool writeNote(const Path& file, std::string_view content);
-// Nothing when there is none (ENOENT), or when it isn't ours (EPERM). Those of former versions, which had no
-// seal, count while nobody else can have written them.
+// Nothing when there is none (ENOENT), when it isn't ours (EPERM), or when nobody can tell now (other errors).
+// Those of former versions, which had no seal, count while nobody else can have written them.
 std::optional<std::string> readNote(const Path& file, size_t limit = 256 << 20);
 
 // A file that only we can open, so that nobody else can hold a lock on it; made when it is missing. One that

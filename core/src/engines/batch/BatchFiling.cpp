@@ -60,7 +60,14 @@ bool CBatchEngine::IsPostponed(const Path& index) {
 }
 
 CBatchEngine::Outcome CBatchEngine::FileBatch(Batch& batch) {
-    if (!Record(batch)) return RollbackBatch(batch, batch.documents.size() - 1);
+    // What was replaced or deleted meanwhile isn't what was signed: the batch is read again.
+    bool isCurrent = true;
+    for (const BatchDocument& document : batch.documents) {
+        if (document.fate == BatchDocument::Rejected || document.isThere()) continue;
+        Log(event::Warning, event::Signature, document.file, CMsg::Text(msg::DocumentLocked));
+        isCurrent = false;
+    }
+    if (!isCurrent || !Record(batch)) return RollbackBatch(batch, batch.documents.size() - 1);
     Log(batch.stored ? event::Success : event::Info, batch,
         CMsg::Format(batch.stored ? msg::BatchFiling : msg::BatchRejected, batch.name));
     MoveFiles(batch);
@@ -72,9 +79,11 @@ bool CBatchEngine::Record(Batch& batch) {
     for (BatchDocument& document : batch.documents)
         if (document.fate == BatchDocument::Rejected) document.facts = platform::fileFacts(document.file);
     // Where an index file may name documents of other folders, only our own word counts for them.
-    batch.record = batch.owner ? m_ownRecord : batch_record::FileFor(batch.index);
-    const bool recorded =
-        SyncTogether::syncNow() && batch_record::Write(batch.record, batch) && SyncTogether::syncNow();
+    batch.record = batch.owner ? m_ownRecord : batch_record::NewIn(m_kind.indexInput);
+    // Somebody has deleted our lock, so another server may have this batch, too.
+    const bool isOurTurn = platform::fileFacts(TurnFile()) == m_turn || platform::fail(ENOLCK);
+    const bool recorded = isOurTurn && SyncTogether::syncNow() && batch_record::Write(batch.record, batch) &&
+                          SyncTogether::syncNow();
     if (!recorded) {
         logger.error(batch.index.native(), " waits, since ", batch.record.native(),
                      " can't be written safely: ", std::strerror(errno));
@@ -123,19 +132,22 @@ void CBatchEngine::SignAnew(const Batch& batch) {
 // False when it has to wait.
 bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
     if (document.fate == BatchDocument::Rejected) return true;
-    // Its source was signed and filed meanwhile. The old copy could replace a newer document.
-    if (batch.resumed && !document.isThere()) {
-        if (!IsInputHere()) return false;
-        DropOutputs(document);
-        return true;
-    }
     filing::Outputs placed;
     for (StagedDocument& output : document.outputs) {
-        const Placing outcome = PlaceOutput(batch, output);
+        const Placing outcome = document.isThere() ? PlaceOutput(batch, output) : Placing::Failed;
         if (outcome == Placing::Later) return false;
         if (outcome == Placing::Done) {
             if (!output) placed.Add(m_kind.output, text::path(output.target));
             continue;
+        }
+        // Its source was signed and filed meanwhile, or replaced: the old copy must not follow a newer one.
+        if (!document.isThere()) {
+            if (!IsInputHere()) return false;
+            if (!batch.resumed)
+                Log(event::Warning, m_kind.module, document.file, CMsg::Text(msg::DocumentOfNoBatch));
+            placed.Remove();
+            DropOutputs(document);
+            return true;
         }
         Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));
         document.fate = BatchDocument::Rejected;
@@ -221,14 +233,14 @@ bool CBatchEngine::FileIndex(const Batch& batch) {
 }
 
 std::vector<Path> CBatchEngine::IndexFiles(const Path& index) const {
-    std::vector<Path> files{index};
+    std::vector<Path> files{index};  // which comes last
     if (!m_kind.hasCompanions) return files;
     const Path sameCase = Path(index).replace_extension(".dtd");
     const Path lower = text::path(text::fromBytes(sameCase.filename().native()).Lower());
     for (const Path& companion :
          {sameCase, Path(index).replace_extension(".DTD"), index.parent_path() / lower}) {
         if (!platform::fileFacts(companion)) continue;
-        files.push_back(companion);
+        files.insert(files.begin(), companion);
         break;
     }
     return files;
@@ -264,31 +276,44 @@ void CBatchEngine::ReportLatecomers(const Batch& batch) {
                 Log(event::Warning, m_kind.module, file, CMsg::Text(msg::DocumentOfNoBatch));
 }
 
-// By this server, or by another one that shared our folders.
-void CBatchEngine::FinishInterrupted() {
+// By this server, or by another one that shared our folders. False when it can't know now what is unfinished.
+bool CBatchEngine::FinishInterrupted() {
+    m_unfinished.clear();
     std::vector<Path> records = batch_record::In(m_kind.indexInput);
-    if (platform::fileFacts(m_ownRecord)) records.push_back(m_ownRecord);
+    records.push_back(m_ownRecord);
     for (const Path& record : records) {
         std::optional<Batch> batch;
         try {
             batch = batch_record::Read(record);
-            if (!batch && IsNews(record))
-                logger.error(record.native(), " is left to the server that wrote it: ", std::strerror(errno));
+            if (!batch && errno != ENOENT && errno != EPERM) {
+                const int problem = errno;
+                if (IsNews(record))
+                    logger.error(record.native(),
+                                 " can't be read, so all batches wait: ", std::strerror(problem));
+                return false;
+            }
         } catch (const std::runtime_error& error) {
             logger.error(record.native(), ": ", error.what());
             ::unlink(record.c_str());
         }
+        if (!batch) continue;
         try {
-            if (batch) FinishInterrupted(*batch);
+            FinishInterrupted(*batch);
         } catch (const std::exception& error) {  // the record is still needed
             logger.error(batch->index.native(), " waits: ", error.what());
             Postpone(*batch);
         }
+        if (platform::fileFacts(record)) m_unfinished.insert(m_kind.indexInput / batch->index.filename());
     }
+    return true;
 }
 
 void CBatchEngine::FinishInterrupted(Batch& batch) {
     if (IsPostponed(batch.index)) return;
+    if (batch.record != m_ownRecord && !HasIndex(batch)) {
+        if (IsInputHere()) ::unlink(batch.record.c_str());
+        return;
+    }
     if (batch.record != m_ownRecord && !IsWithinFolders(batch)) {
         if (IsNews(batch.record))
             logger.error(batch.record.native(), " names other folders than ours, so this batch waits");
@@ -315,6 +340,16 @@ void CBatchEngine::FinishInterrupted(Batch& batch) {
         platform::putBackHidden(platform::TargetFile(m_kind.input, folder / "*").beside(""));
     SyncTogether together;
     MoveFiles(batch);
+}
+
+// The index file is the last one to move, so a record without it is done. Somebody may have kept that one, to
+// bring it back when documents of the same names are there again: then the index was away meanwhile, too.
+bool CBatchEngine::HasIndex(const Batch& batch) const {
+    const platform::FileFacts& then = batch.indexFacts;
+    const auto now = platform::fileFacts(m_kind.indexInput / batch.index.filename());
+    return now && now->inode == then.inode && now->size == then.size &&
+           now->modifiedNanoseconds == then.modifiedNanoseconds &&
+           (then.changedNanoseconds == 0 || now->changedNanoseconds == then.changedNanoseconds);
 }
 
 // Servers that share our index folder may have other folders for documents.

@@ -100,8 +100,8 @@ CBatchEngine::Index CKodakEngine::ReadElsewhere(const platform::SourceFile& inde
     const bool holdsInput =
         platform::isBelow(folder, std::filesystem::canonical(GetSettings().input, error)) ||
         platform::isSameFile(folder, GetSettings().input);
-    batch.owner = index.opened().owner;
-    if (!GetSettings().rejectsBatch && facts && facts->owner == *batch.owner && !holdsInput) {
+    batch.owner = AuthorOf(index);
+    if (!GetSettings().rejectsBatch && facts && batch.owner == facts->owner && !holdsInput) {
         AddDocuments(batch, folder);
         return batch.documents.empty() ? Index::Nothing : Index::Whole;
     }
