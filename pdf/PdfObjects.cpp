@@ -40,12 +40,6 @@ bool CPdf::IsFlateDecode(std::string_view filter) {
     return CPdfHelper::StripBrackets(filter) == "/FlateDecode";
 }
 
-bool CPdf::Spend(size_t bytes) const {
-    const bool isCovered = bytes <= m_room;
-    m_room = isCovered ? m_room - bytes : 0;
-    return isCovered;
-}
-
 std::optional<size_t> CPdf::ReadLength(const CPdfObj& obj) const {
     const auto entry = obj.ReadDictionaryEntry("/Length");
     if (!entry) return std::nullopt;
@@ -66,11 +60,18 @@ std::optional<std::string> CPdf::ReadStream(const CPdfObj& obj) const {
     const std::string_view data = obj.GetStreamData();
     const auto filter = obj.ReadDictionaryEntry("/Filter");
     const bool isCompressed = filter && IsFlateDecode(filter->value);
+    const auto unpack = [this](std::string_view packed) {
+        size_t room = m_budget.Room();
+        auto text = flate::decode(packed, room);
+        Spend(m_budget.Room() - room);
+        return text;
+    };
     // Compressed data mostly know their own end, which is more reliable than /Length.
-    if (auto text = isCompressed ? flate::decode(data, m_room) : std::nullopt) return text;
+    if (auto text = isCompressed ? unpack(data) : std::nullopt) return text;
     const auto length = ReadLength(obj);
-    if (isCompressed) return length ? flate::decode(data.substr(0, *length), m_room) : std::nullopt;
-    if (!length || *length > data.size() || !Spend(*length)) return std::nullopt;
+    if (isCompressed) return length ? unpack(data.substr(0, *length)) : std::nullopt;
+    if (!length || *length > data.size()) return std::nullopt;
+    Spend(*length);
     return std::string(data.substr(0, *length));
 }
 
@@ -80,6 +81,8 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
     const std::string_view text = m_content;
     const auto stands = [&](size_t pos, std::string_view word) { return text.substr(pos).starts_with(word); };
     bool inStream = false;
+    std::string_view dictionary;
+    std::optional<size_t> length;
     for (size_t pos = text.find("obj", begin) + 3; pos < text.size(); ++pos) {
         const char c = text[pos];
         if (c == 'e') {
@@ -89,14 +92,17 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
             const size_t next = headerBefore(text, pos);
             if (next != npos && next > begin && CTokHelp::isLineEnd(text[next - 1])) return next;
         } else if (c == 's' && !inStream && stands(pos, "stream")) {
-            const std::string_view dictionary = CPdfHelper::Trim(text.substr(begin, pos - begin));
-            if (!dictionary.ends_with(">>")) continue;
+            const std::string_view before = CPdfHelper::Trim(text.substr(begin, pos - begin));
+            if (!before.ends_with(">>")) continue;
             inStream = true;
+            if (dictionary.empty()) {
+                dictionary = before;
+                CPdfObj obj;
+                obj.SetContentView(dictionary);
+                length = ReadLength(obj);
+            }
             // Any byte may stand in the data, so they are passed over when their length is right.
             const size_t data = text.find_first_not_of("\r\n", pos + 6);
-            CPdfObj obj;
-            obj.SetContentView(dictionary);
-            const auto length = ReadLength(obj);
             if (data == npos || !length || *length > text.size() - data) continue;
             const std::string_view rest = near(text, data + *length);
             if (CPdfHelper::Trim(rest).starts_with("endstream")) pos = data + *length - 1;
@@ -108,8 +114,6 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
 bool CPdf::RetrieveObjects() {
     const std::string_view text = m_content;
     std::set<int> streams;
-    // Objects of a sound file don't overlap. Thousands that share a text would multiply the work.
-    size_t room = 4 * text.size() + (1 << 20);
     for (const auto& [objNum, obj] : m_objects) {
         if (!obj->IsInUse() || objNum <= 0) continue;
         if (obj->GetIsCompressed()) {
@@ -135,6 +139,7 @@ bool CPdf::RetrieveObjects() {
             return false;
         }
         const size_t end = std::min(text.find_first_not_of(" \t\n\f\r", endobj), text.size());
+        Spend(end - begin);  // objects may share a text
         obj->SetToPos(static_cast<int>(end));
         const std::string_view whole = text.substr(begin, end - begin);
         if (text.substr(0, endobj).ends_with("endobj")) {
@@ -142,11 +147,6 @@ bool CPdf::RetrieveObjects() {
         } else {
             obj->SetContent(concat(whole, "endobj\r\n"));
         }
-        if (end - begin > room) {
-            logger.warn("too many objects share a text");
-            return false;
-        }
-        room -= end - begin;
     }
     for (const int objNum : streams) {
         const CPdfObj* stream = get_pdf_obj_from_map(objNum);
@@ -176,18 +176,20 @@ bool CPdf::UnpackObjectStream(const CPdfObj& stream) {
         int objNum;
         size_t offset;
     };
+    constexpr size_t headerRoom = 32;
     std::vector<Item> items;
     std::string_view header = std::string_view(*data).substr(0, first);
     while (items.size() < count) {
         const auto objNum = numbers::take(header);
         const auto offset = numbers::take(header);
         if (!objNum || !offset || *offset < 0) return false;
+        Spend(sizeof(Item) + headerRoom);
         items.push_back({*objNum, first + *offset});
     }
 
     // Room for all, so that the texts stay where they are.
     auto texts = std::make_unique<std::string>();
-    texts->reserve(data->size() + items.size() * 32);
+    texts->reserve(data->size() + items.size() * headerRoom);
     for (size_t i = 0; i < items.size(); ++i) {
         CPdfObj* obj = get_pdf_obj_from_map(items[i].objNum);
         if (!obj || !obj->GetIsCompressed() || obj->GetCompressStreamObjNr() != stream.GetObjNum()) continue;
@@ -196,7 +198,7 @@ bool CPdf::UnpackObjectStream(const CPdfObj& stream) {
         const size_t begin = texts->size();
         const size_t length = end - items[i].offset;
         // Only overlapping objects can need more than the stream holds.
-        if (begin + length + 32 > texts->capacity()) return false;
+        if (begin + length + headerRoom > texts->capacity()) return false;
         texts->append(std::to_string(items[i].objNum)).append(" 0 obj\r\n");
         texts->append(*data, items[i].offset, length).append("endobj\r\n");
         obj->SetContentView(std::string_view(*texts).substr(begin));

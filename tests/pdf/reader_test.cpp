@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <ctime>
 
 #include "pdf/Concat.h"
 #include "pdf/Flate.h"
@@ -223,7 +224,28 @@ TEST(PdfReader, SmallFilesCostLittle) {
     };
     // Eight million objects at the same place.
     EXPECT_EQ(open("/W[0 1 0]/Index[0 8000000]", std::string(8'000'000, '\x09')), -1018);
-    EXPECT_EQ(open("/W[1 1 0]", std::string(40'000'000, '\0')), -1018);
+    EXPECT_EQ(open("/W[1 1 0]", std::string(80'000'000, '\0')), -1018);
+    EXPECT_EQ(open("/W[1 1 1]/DecodeParms<</Predictor 12/Columns 2147483647>>", "1234"), -1018);
+
+    // Thousands of sections that share a long text: a hidden one, or the rest of a file without line ends.
+    const std::clock_t start = std::clock();
+    const std::string hidden =
+        concat(std::string(5'000, ' '), "9 0 obj<</Type/XRef/X(", std::string(500'000, 'x'),
+               ")/Size 9/W[1 1 1]/Length 0>>stream\nendstream endobj\n");
+    for (const bool isHidden : {true, false}) {
+        std::string file = onePage() + (isHidden ? hidden : "");
+        std::string prev = file.substr(onePage().rfind("startxref") + 10, 3);
+        for (int i = 0; i < 5'000; ++i) {
+            const std::string section = std::to_string(file.size());
+            file += isHidden ? concat("xref\n0 0\ntrailer<</Root 1 0 R/Size 9/XRefStm ", onePage().size() + i,
+                                      "/Prev ", prev, ">>startxref\n")
+                             : concat("9 0 obj<</Type/XRef/Root 1 0 R/Size 9/W[1 1 1]/Index[]/Length 0/Prev ",
+                                      prev, ">>stream  endstream endobj ", std::string(100, ' '));
+            prev = section;
+        }
+        openBytes(concat(file, "\nstartxref\n", prev, "\n%%EOF\n"));
+    }
+    EXPECT_LT(std::clock() - start, 2 * lab::second);
 }
 
 // Readers that know only tables see the objects of the stream as free.
