@@ -260,6 +260,7 @@ private:
 
     // PdfObjects.cpp
     bool RetrieveObjects();
+    bool RefersTo(const std::set<int>& objNums) const;
     size_t FindObjectEnd(size_t begin) const;
     std::optional<size_t> ReadLength(const CPdfObj& obj) const;
     bool UnpackObjectStream(const CPdfObj& stream);

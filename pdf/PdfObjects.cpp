@@ -21,8 +21,9 @@ std::string_view near(std::string_view text, size_t pos) {
     return text.substr(std::min(pos, text.size()), 100);
 }
 
-// Where the "12 0 obj" begins whose "obj" stands at the offset; npos when something else does.
-size_t headerBefore(std::string_view text, size_t pos) {
+// Where the "12 0 obj" or "12 0 R" begins whose last word stands at the offset; npos when something else
+// does.
+size_t numbersBefore(std::string_view text, size_t pos) {
     for (const std::string_view part :
          {numbers::Space, std::string_view("0123456789"), numbers::Space, std::string_view("0123456789")}) {
         const size_t end = text.substr(0, pos).find_last_not_of(part);
@@ -89,7 +90,7 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
             if (stands(pos, "endobj")) return pos + 6;
             if (stands(pos, "endstream")) inStream = false;
         } else if (c == 'o' && !inStream && stands(pos, "obj")) {
-            const size_t next = headerBefore(text, pos);
+            const size_t next = numbersBefore(text, pos);
             if (next != npos && next > begin && CTokHelp::isLineEnd(text[next - 1])) return next;
         } else if (c == 's' && !inStream && stands(pos, "stream")) {
             const std::string_view before = CPdfHelper::Trim(text.substr(begin, pos - begin));
@@ -113,7 +114,7 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
 
 bool CPdf::RetrieveObjects() {
     const std::string_view text = m_content;
-    std::set<int> streams;
+    std::set<int> streams, misplaced;
     for (const auto& [objNum, obj] : m_objects) {
         if (!obj->IsInUse() || objNum <= 0) continue;
         if (obj->GetIsCompressed()) {
@@ -127,11 +128,11 @@ bool CPdf::RetrieveObjects() {
             logger.debug("no object header at ", begin, " for object ", objNum);
             continue;
         }
-        // Viewers then rebuild the table and show the document, but not what we would make of it. Another
-        // generation does no harm.
+        // Another generation does no harm.
         if (header->objNum != objNum) {
-            logger.warn("at ", begin, " lies object ", header->objNum, " instead of ", objNum);
-            return false;
+            logger.debug("at ", begin, " lies object ", header->objNum, " instead of ", objNum);
+            misplaced.insert(objNum);
+            continue;
         }
         const size_t endobj = FindObjectEnd(begin);
         if (endobj == npos) {
@@ -158,7 +159,30 @@ bool CPdf::RetrieveObjects() {
         }
     }
     DebugShowObjectInfo();
-    return true;
+    // Viewers that look for such an object rebuild the table and show the document, but not what we would
+    // make of it. Some programs leave entries behind that nobody looks for.
+    return misplaced.empty() || !RefersTo(misplaced);
+}
+
+// Whether one of the objects can be reached from the trailer.
+bool CPdf::RefersTo(const std::set<int>& objNums) const {
+    std::set<int> seen;
+    std::vector<const CPdfObj*> open{&m_lastTrailer};
+    while (!open.empty()) {
+        const std::string_view text = open.back()->GetHead();
+        open.pop_back();
+        for (size_t pos = text.find('R'); pos != npos; pos = text.find('R', pos + 1)) {
+            const size_t begin = numbersBefore(text, pos);
+            const auto id = begin == npos ? std::nullopt : numbers::reference(text.substr(begin));
+            if (!id || !seen.insert(id->objNum).second) continue;
+            if (objNums.contains(id->objNum)) {
+                logger.warn("the table leads to another object than ", id->objNum);
+                return true;
+            }
+            if (const CPdfObj* obj = get_pdf_obj_from_map(id->objNum)) open.push_back(obj);
+        }
+    }
+    return false;
 }
 
 // Gives the objects of the stream texts as if they stood in the file.

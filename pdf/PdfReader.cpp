@@ -5,6 +5,7 @@
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
+#include "pdf/PdfHelper.h"
 #include "platform/Files.h"
 #include "platform/LargePages.h"
 #include "platform/Log.h"
@@ -36,10 +37,38 @@ bool isKeyword(std::string_view text, size_t pos, size_t length) {
     return !isLetter(pos + length) && (pos == 0 || !isLetter(pos - 1));
 }
 
+// Whether a dictionary ends, and each array in it. For viewers an open one takes in all that follows.
+bool isClosed(std::string_view text) {
+    std::string open;
+    while (!text.empty()) {
+        const char c = text[0];
+        size_t length = 1;
+        if (text.starts_with("<<")) {
+            open += c;
+            length = 2;
+        } else if (c == '>') {
+            if (open.back() == '[') return false;
+            open.pop_back();
+            if (open.empty()) return true;
+            length = text.starts_with(">>") ? 2 : 1;
+        } else if (c == '[') {
+            open += c;
+        } else if (c == ']' && open.back() == '[') {
+            open.pop_back();
+        } else if (c == '(' || c == '<') {
+            length = CPdfHelper::ReadString(text).value_or(text).size();
+        } else if (c == '%') {
+            length = std::min(text.find_first_of("\r\n"), text.size());
+        }
+        text.remove_prefix(length);
+    }
+    return false;
+}
+
 // A search also finds an entry in what is left of a damaged dictionary, but no viewer does.
 bool isDamaged(const CPdfObj& obj, std::string_view key) {
     const std::string_view text = obj.GetBody();
-    if (!text.starts_with("<<")) return true;
+    if (!text.starts_with("<<") || !isClosed(text)) return true;
     const auto found = CPdfObj::ReadDictionaryEntry2(text, key);
     auto entry = CPdfObj::ReadNextDictionaryEntry(text);
     while (found && entry && entry->keyPos < found->keyPos)
@@ -221,6 +250,10 @@ int CPdf::ReadSections(size_t lastSection) {
     m_budget.Open(m_content.size());
     std::set<int> seen{static_cast<int>(lastSection)};
     int size = m_lastTrailer.GetSize();
+    // New objects are numbered from there on, so it must leave room for them.
+    const auto include = [&](const CPdfTrailer& trailer) {
+        if (trailer.GetSize() < MaxObjects) size = std::max(size, trailer.GetSize());
+    };
     const auto read = [&](const CPdfTrailer& trailer) {
         // The free entries of a table may hide objects that its cross-reference stream lists, for readers
         // that know only tables. So they come after the stream.
@@ -231,7 +264,7 @@ int CPdf::ReadSections(size_t lastSection) {
             RetrievePdfTrailer(hidden, trailer.GetXRefStm());
             std::vector<XRefItem> none;
             isReadable = ExtractTrailer(hidden, none) && isReadable;
-            size = std::max(size, hidden.GetSize());
+            include(hidden);
         }
         for (const auto& item : freeItems) SetPdfObjArrayData(item);
         return isReadable;
@@ -242,7 +275,7 @@ int CPdf::ReadSections(size_t lastSection) {
         CPdfTrailer trailer;
         RetrievePdfTrailer(trailer, prev);
         if (!read(trailer)) return damaged(unreadable);
-        size = std::max(size, trailer.GetSize());
+        include(trailer);
         prev = trailer.GetPrev();
     }
 

@@ -71,9 +71,12 @@ void CPdf::ExtractTable(const CPdfTrailer& trailer, std::vector<XRefItem>& freeI
 }
 
 bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
+    // Viewers that can't read the last section rebuild the table, and our update would come out empty there.
+    // They do without an older one.
+    const bool isLast = &trailer == &m_lastTrailer;
     std::array<int, 3> widths{};
     const auto w = trailer.ReadDictionaryEntry("/W");
-    if (!w) return true;
+    if (!w || (isLast && trailer.get_dictionary_type() != "/XRef")) return !isLast;
     numbers::array(w->value, widths);
     if (trailer.GetSize() < 1) return false;
     for (const int width : widths) {
@@ -92,8 +95,8 @@ bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
         const int predictor = number("/Predictor", 1);
         data = CPdfHelper::TransformxRef(
             std::move(*data), predictor >= 10 && predictor <= 15 ? 12 : predictor,
-            std::max(number("/Columns", static_cast<int>(rowLength)), 0));
-        if (!data) return true;
+            std::max(number("/Columns", isLast ? 1 : static_cast<int>(rowLength)), 0));
+        if (!data) return !isLast;
     }
 
     auto ranges = trailer.GetIndex();
