@@ -28,6 +28,9 @@ int CPdfSign::SignPDFFile(const std::string& path, const CPdfSignature& signatur
         m_contentsPosition = reservation.GetContentsPosition();
         m_reservedSize = signature.reservedSize;
         return scope.result(0);
+    } catch (const PdfBudget::Exceeded& e) {
+        logger.warn(e.what());
+        return scope.result(PdfError::damaged);
     } catch (const std::exception& e) {
         logger.error("cannot reserve a signature: ", e.what());
         return scope.result(PdfError::unreadable);
