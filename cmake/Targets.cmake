@@ -2,18 +2,23 @@
 # Headers are included by their path from the top: #include "der/MessageDigest.h".
 
 function(_server_target name)
-  cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
+  cmake_parse_arguments(ARG "INTERNAL" "" "LINK" ${ARGN})
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
   # The last two are false alarms of GCC 12 about joined strings and compared vectors.
   target_compile_options(${name} PRIVATE -Wall -Wextra -Werror -Wno-restrict -Wno-stringop-overread)
   target_link_libraries(${name} PUBLIC ${ARG_LINK})
 endfunction()
 
+# Other programs get its headers with an installation, unless it is INTERNAL.
 function(server_library name folder)
+  cmake_parse_arguments(ARG "INTERNAL" "" "" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
   add_library(${name} SHARED ${sources})
   _server_target(${name} ${ARGN})
   install(TARGETS ${name} LIBRARY DESTINATION lib)
+  if(NOT ARG_INTERNAL)
+    install(DIRECTORY ${CMAKE_SOURCE_DIR}/${folder}/ DESTINATION include/${folder} FILES_MATCHING PATTERN "*.h")
+  endif()
 endfunction()
 
 function(server_program name folder)
