@@ -17,7 +17,6 @@
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "crypto/PKCS7.h"
-#include "crypto/SignMessage.h"
 #include "platform/Activity.h"
 #include "platform/Http.h"
 
@@ -356,9 +355,7 @@ bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemot
     else if (!signature.signdata.empty())
         status = provider->SignDocumentRemoteComplete(
             file, signature.signdata, parameters.getPdfSignContentSize(), parameters.getPdfSignPosition());
-    if (status.getErrorCode() == CordelCrypto::CSignMessage::noSignature)
-        status.setErrorDescription(CMsg::Text(msg::RemoteOtherDocument));
-    else if (status.wasSuccesful() && !IsSignedByNamed(document, reply, signature.signdata))
+    if (status.wasSuccesful() && !IsSignedByNamed(document, reply, signature.signdata))
         status = {Connector::Failed, CMsg::Text(msg::RemoteOtherSigner), 0};
     if (status.wasSuccesful()) {
         log(msg::RemoteInserted);
