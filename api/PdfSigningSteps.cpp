@@ -99,7 +99,7 @@ int SignPDFDocument_FernSig_Step2(const char* path, uint32_t insertionOffset, ui
         // What a service returned for another document, or no signature at all.
         const auto message = platform::readCms(value);
         if (!message || !CordelCrypto::CPKCS7::FitsContent(*message, *document))
-            return CSignMessage::noSignature;
+            return PdfError::otherSignature;
 
         platform::PendingFile file(path);
         file.write(text.substr(0, insertionOffset));

@@ -4,6 +4,7 @@
 #include <future>
 #include <thread>
 
+#include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/RemoteSignAccount.h"
@@ -356,7 +357,7 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     fails("garbage", CMsg::Text(msg::GatewayReplyUnreadable));
     fails("hangup", CMsg::Text(msg::GatewayReplyEmpty));
     fails("flood", CMsg::Text(msg::GatewayReplyUnreadable));
-    fails("other", CMsg::Text(msg::RemoteOtherDocument));
+    fails("other", m_core->GetSignatureProvider()->status(-1035).getErrorDescription());
     fails("stranger", CMsg::Text(msg::RemoteOtherSigner));
     ASSERT_EQ(Sign("a.pdf", "cancel"), EngineSuccess);
     fails("cancel", CMsg::Text(msg::RemoteCancelled), Step::WAITING_SIGN);

@@ -187,6 +187,9 @@ std::vector<std::unique_ptr<CCertRaw>> QuillmarkCore::GetCertificates() const {
 
 std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
     auto certificates = GetCertificates();
+    // Another program may have the card just now.
+    if (certificates.empty() && m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE)
+        SetWaiting(true);
     const auto fail = [&](const wxString& message) {
         LogEvent(event::Error, event::SignatureSession, message);
         return nullptr;

@@ -15,7 +15,6 @@
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "crypto/PKCS7.h"
-#include "crypto/SignMessage.h"
 #include "platform/Activity.h"
 #include "platform/Algorithms.h"
 #include "platform/Http.h"
@@ -372,9 +371,7 @@ bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemot
         status = provider->SignDocumentRemoteComplete(file, signature.signdata,
                                                       document.dialogue->room.getPdfSignContentSize(),
                                                       document.dialogue->room.getPdfSignPosition());
-    if (status.getErrorCode() == CordelCrypto::CSignMessage::noSignature)
-        status.setErrorDescription(CMsg::Text(msg::RemoteOtherDocument));
-    else if (status.wasSuccesful() && !IsSignedByNamed(document, reply, signature.signdata))
+    if (status.wasSuccesful() && !IsSignedByNamed(document, reply, signature.signdata))
         status = {Connector::Failed, CMsg::Text(msg::RemoteOtherSigner), 0};
     if (status.wasSuccesful()) {
         log(msg::RemoteInserted);
