@@ -491,6 +491,14 @@ TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
     EXPECT_EQ(Text("out/replaced.pdf"), "of another server");
     EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
 
+    // Killed when only its record was left. A newer batch has the names by now.
+    Write("index/in/a.xml", XmlIndex({"later"}));
+    Write("index/in/a.dtd", "newer");
+    ASSERT_TRUE(batch_record::Write(record, batch));
+    engine.Look(std::chrono::seconds(9));
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("in/a.xml", "in/a.dtd", "out/a.xml"));
+    fs::remove(m_home / "index/in/a.dtd");
+
     // Of a server with other folders for documents.
     WritePdfs("", {"theirs"});
     Write("index/in/a.xml", XmlIndex({"theirs"}));
@@ -525,9 +533,68 @@ TEST_F(BatchEngine, RecordCountsOnlyForWhatItWasWrittenFor) {
     fs::rename(batch.index, m_home / "index/error/a.xml");
     fs::rename(m_home / "index/error/a.xml", batch.index);
     engine.Look();
-    EXPECT_EQ(engine.documents, 1);
-    EXPECT_THAT(Files("out"), ElementsAre("1.pdf"));  // else the document would be lost
+    EXPECT_THAT(Files("error"), ElementsAre("1.pdf"));  // else the document would be lost
     EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+}
+
+// Somebody backs the folder up, or opens it to colleagues, before the next server starts.
+TEST_F(BatchEngine, InterruptedBatchIsFinishedThoughItsIndexWasTouched) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"placed", "waits"});
+    Write("index/in/a.xml", XmlIndex({"filed", "placed", "waits"}));
+    Batch batch;
+    batch.index = m_home / "index/in/a.xml";
+    batch.indexFacts = *platform::fileFacts(batch.index);
+    batch.stored = true;
+    for (const std::string name : {"filed", "placed", "waits"}) {
+        BatchDocument& document = batch.documents.emplace_back(m_home / "in" / (name + ".pdf"));
+        document.facts = platform::fileFacts(document.file);
+        document.fate = BatchDocument::Delivered;
+        StagedDocument& output = document.outputs.emplace_back();
+        output.isPromised = true;
+        output.copy = m_home / "out" / ("." + name + ".processing");
+        output.target = (m_home / "out" / document.file.filename()).string();
+        Write("out/" + (name == "waits" ? ".waits.processing" : name + ".pdf"), "signed");
+    }
+    ASSERT_TRUE(batch_record::Write(batch_record::NewIn(m_home / "index/in"), batch));
+    ASSERT_EQ(::chmod(batch.index.c_str(), 0664), 0);
+    engine.Look();
+    EXPECT_THAT(Files("in"), IsEmpty());
+    EXPECT_THAT(Files("error"), IsEmpty());
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("filed.pdf", "placed.pdf", "waits.pdf"));
+    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+}
+
+// Somebody deletes the lock, or a backup sets its times back, while documents are signed.
+TEST_F(BatchEngine, SignsOnceWhateverBecomesOfItsLock) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    const fs::path file = m_home / "index/in" / lock;
+    const std::function<void()> cases[] = {[&] { fs::remove(file); }, [&] { ::chmod(file.c_str(), 0600); }};
+    for (const auto& change : cases) {
+        engine.documents = 0;
+        WritePdfs("in/", {"1"});
+        Write("index/in/a.xml", XmlIndex({"1"}));
+        engine.onDocument = [&](int) { change(); };
+        engine.Look();
+        EXPECT_EQ(engine.documents, 1);
+        EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+    }
+    // Then another server may have begun with the same batch, and files it.
+    WritePdfs("in/", {"1"});
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    platform::Descriptor other;
+    engine.onDocument = [&](int) {
+        fs::remove(file);
+        other = platform::Descriptor(file.c_str(), O_RDWR | O_CREAT, 0600);
+        ASSERT_EQ(::flock(other, LOCK_EX), 0);
+    };
+    engine.Look();
+    EXPECT_THAT(Files("in"), ElementsAre("1.pdf"));
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("in/a.xml", "out/a.xml"));
 }
 
 // Documents go in and out through one folder, where people keep working on them.

@@ -111,14 +111,14 @@ int CBatchEngine::Stop() {
 
 // Servers that share these folders work on them in turn, one scan each. Anybody can lock a folder, so they
 // lock a file that only they can open. It stays: making it anew takes some steps.
-bool CBatchEngine::TakeTurn(platform::Descriptor& turn) {
+bool CBatchEngine::TakeTurn() {
     const Path file = TurnFile();
-    turn = platform::Descriptor(file.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK);
-    if (turn < 0 || platform::fileFacts(turn) != m_turn) {
-        turn = platform::openOwnFile(file).opened;
+    m_turn = platform::Descriptor(file.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK);
+    if (m_turn < 0 || platform::fileFacts(m_turn) != m_lock) {
+        m_turn = platform::openOwnFile(file).opened;
         const int problem = errno;
-        m_turn = turn < 0 ? std::nullopt : platform::fileFacts(turn);
-        if (turn < 0 && (platform::fileFacts(file) || !platform::canOpenFiles())) {
+        m_lock = m_turn < 0 ? std::nullopt : platform::fileFacts(m_turn);
+        if (m_turn < 0 && (platform::fileFacts(file) || !platform::canOpenFiles())) {
             if (IsNews(file))
                 logger.error(file.native(),
                              " can't be locked, so all batches wait: ", std::strerror(problem));
@@ -126,7 +126,7 @@ bool CBatchEngine::TakeTurn(platform::Descriptor& turn) {
         }
     }
     // Where there are no such locks, or nothing can be written, everybody gets it.
-    return turn < 0 || ::flock(turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+    return m_turn < 0 || ::flock(m_turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
 void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
@@ -134,8 +134,11 @@ void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
     if (missing && !m_foldersMissing) HasFolders(m_kind.folders, true);
     m_foldersMissing = missing;
     if (missing) return;
-    platform::Descriptor turn;
-    if (!TakeTurn(turn) || !FinishInterrupted()) return;
+    if (TakeTurn() && FinishInterrupted()) ProcessIndexes(goesOn);
+    m_turn = platform::Descriptor();
+}
+
+void CBatchEngine::ProcessIndexes(const std::function<bool()>& goesOn) {
     Prepare();
     const auto isGone = [](const auto& entry) { return !platform::fileFacts(entry.first); };
     std::erase_if(m_incomplete, isGone);
@@ -200,7 +203,7 @@ std::optional<uint32_t> CBatchEngine::AuthorOf(const platform::SourceFile& index
     const uint32_t self = ::geteuid();
     const bool isOthers = facts.owner != 0 && facts.owner != self && (facts.mode & (S_IWGRP | S_IWOTH)) == 0;
     // Some network shares show one owner for all files, whoever writes them: also for ours.
-    if (!isOthers || !m_turn || m_turn->owner != self) return std::nullopt;
+    if (!isOthers || !m_lock || m_lock->owner != self) return std::nullopt;
     return facts.owner;
 }
 

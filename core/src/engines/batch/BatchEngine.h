@@ -99,7 +99,8 @@ private:
 
     bool RepeatsItself();
     platform::Path TurnFile() const { return m_kind.indexInput / ".batches.lock"; }
-    bool TakeTurn(platform::Descriptor& turn);
+    bool TakeTurn();
+    void ProcessIndexes(const std::function<bool()>& goesOn);
     void ProcessIndex(const platform::Path& file);
     bool IsDue(const Batch& batch, bool isWhole);
 
@@ -135,7 +136,6 @@ private:
     void RemoveEmptied(const Batch& batch);
     bool FinishInterrupted();
     void FinishInterrupted(Batch& batch);
-    bool HasIndex(const Batch& batch) const;
     bool IsWithinFolders(const Batch& batch) const;
 
     platform::SourceFile Open(const platform::Path& file) const;
@@ -148,7 +148,8 @@ private:
     Settings m_kind;
     CTaskDescriptor m_task;                     // still without a document
     platform::Path m_ownRecord;                 // of an unfinished batch, in the server's home
-    std::optional<platform::FileFacts> m_turn;  // of the file that servers lock in turn
+    platform::Descriptor m_turn;                // while it is ours
+    std::optional<platform::FileFacts> m_lock;  // of the file that servers lock in turn
     std::set<platform::Path> m_unfinished;      // index files whose batches wait to be filed to their end
     struct Arrival {
         uint64_t seen = 0;  // another number after each

@@ -60,8 +60,10 @@ bool CBatchEngine::IsPostponed(const Path& index) {
 }
 
 CBatchEngine::Outcome CBatchEngine::FileBatch(Batch& batch) {
+    // When somebody has deleted our lock, another server may have this batch, too. What we miss may be filed.
+    bool isCurrent = platform::fileFacts(TurnFile()) == m_lock || (batch.stored && TakeTurn());
+    if (!isCurrent) logger.warn(batch.index.native(), " waits, since another server is at work");
     // What was replaced or deleted meanwhile isn't what was signed: the batch is read again.
-    bool isCurrent = true;
     for (const BatchDocument& document : batch.documents) {
         if (document.fate == BatchDocument::Rejected || document.isThere()) continue;
         Log(event::Warning, event::Signature, document.file, CMsg::Text(msg::DocumentLocked));
@@ -80,10 +82,8 @@ bool CBatchEngine::Record(Batch& batch) {
         if (document.fate == BatchDocument::Rejected) document.facts = platform::fileFacts(document.file);
     // Where an index file may name documents of other folders, only our own word counts for them.
     batch.record = batch.owner ? m_ownRecord : batch_record::NewIn(m_kind.indexInput);
-    // Somebody has deleted our lock, so another server may have this batch, too.
-    const bool isOurTurn = platform::fileFacts(TurnFile()) == m_turn || platform::fail(ENOLCK);
-    const bool recorded = isOurTurn && SyncTogether::syncNow() && batch_record::Write(batch.record, batch) &&
-                          SyncTogether::syncNow();
+    const bool recorded =
+        SyncTogether::syncNow() && batch_record::Write(batch.record, batch) && SyncTogether::syncNow();
     if (!recorded) {
         logger.error(batch.index.native(), " waits, since ", batch.record.native(),
                      " can't be written safely: ", std::strerror(errno));
@@ -163,8 +163,8 @@ CBatchEngine::Placing CBatchEngine::PlaceOutput(const Batch& batch, StagedDocume
     const bool isHere = filing::IsWritableFolder(m_kind.output);
     if (batch.resumed && !platform::fileFacts(copy)) {
         if (!isHere) return Placing::Later;
-        // It was in place before the crash, or, after a long time, somebody has tidied up.
-        return !batch.isOld || platform::fileFacts(target) ? Placing::Done : Placing::Failed;
+        // It was in place before the crash.
+        return !batch.isDoubtful || platform::fileFacts(target) ? Placing::Done : Placing::Failed;
     }
     SignResultDescriptor result;
     const int answer = output.onPlaced ? Place(output, &result) : PlaceCompanion(output);
@@ -211,36 +211,36 @@ bool CBatchEngine::HasErrorRoom(uint64_t size) const {
 
 // False when the index file stays where it is.
 bool CBatchEngine::FileIndex(const Batch& batch) {
+    const platform::SourceFile index(m_kind.indexInput, batch.index);
+    if (!index && batch.resumed) return true;
+    if (index && !index.opened().isSameContent(batch.indexFacts)) {
+        logger.warn(batch.index.native(), " has changed meanwhile and is read again");
+        return true;
+    }
     const Path& folder = batch.stored ? m_kind.indexOutput : m_kind.indexError;
-    bool isFiled = true;
-    for (const Path& file : IndexFiles(batch.index)) {
-        const platform::SourceFile source(m_kind.indexInput, file);
-        if (!source && batch.resumed) continue;
-        const bool isIndex = file == batch.index;
-        if (isIndex && source && !source.opened().isSameContent(batch.indexFacts)) {
-            logger.warn(file.native(), " has changed meanwhile and is read again");
-            continue;
-        }
+    const auto move = [&](const platform::SourceFile& source, const Path& file) {
         const bool done = batch.stored && m_kind.deletesStoredIndex
                               ? source.remove()
                               : filing::MoveBeside(source, folder / file.filename());
-        if (isIndex) isFiled = done;
         if (!done && IsNews(file))
             Log(event::Error, event::Postprocessing, file,
                 CMsg::Text(batch.stored ? msg::SourceNotCopied : msg::NotMovedToError));
-    }
-    return isFiled;
+        return done;
+    };
+    for (const Path& file : IndexFiles(batch.index))
+        if (file != batch.index) move({m_kind.indexInput, file}, file);
+    return move(index, batch.index);  // the last one: without it, its companions have gone
 }
 
 std::vector<Path> CBatchEngine::IndexFiles(const Path& index) const {
-    std::vector<Path> files{index};  // which comes last
+    std::vector<Path> files{index};
     if (!m_kind.hasCompanions) return files;
     const Path sameCase = Path(index).replace_extension(".dtd");
     const Path lower = text::path(text::fromBytes(sameCase.filename().native()).Lower());
     for (const Path& companion :
          {sameCase, Path(index).replace_extension(".DTD"), index.parent_path() / lower}) {
         if (!platform::fileFacts(companion)) continue;
-        files.insert(files.begin(), companion);
+        files.push_back(companion);
         break;
     }
     return files;
@@ -310,10 +310,6 @@ bool CBatchEngine::FinishInterrupted() {
 
 void CBatchEngine::FinishInterrupted(Batch& batch) {
     if (IsPostponed(batch.index)) return;
-    if (batch.record != m_ownRecord && !HasIndex(batch)) {
-        if (IsInputHere()) ::unlink(batch.record.c_str());
-        return;
-    }
     if (batch.record != m_ownRecord && !IsWithinFolders(batch)) {
         if (IsNews(batch.record))
             logger.error(batch.record.native(), " names other folders than ours, so this batch waits");
@@ -340,16 +336,6 @@ void CBatchEngine::FinishInterrupted(Batch& batch) {
         platform::putBackHidden(platform::TargetFile(m_kind.input, folder / "*").beside(""));
     SyncTogether together;
     MoveFiles(batch);
-}
-
-// The index file is the last one to move, so a record without it is done. Somebody may have kept that one, to
-// bring it back when documents of the same names are there again: then the index was away meanwhile, too.
-bool CBatchEngine::HasIndex(const Batch& batch) const {
-    const platform::FileFacts& then = batch.indexFacts;
-    const auto now = platform::fileFacts(m_kind.indexInput / batch.index.filename());
-    return now && now->inode == then.inode && now->size == then.size &&
-           now->modifiedNanoseconds == then.modifiedNanoseconds &&
-           (then.changedNanoseconds == 0 || now->changedNanoseconds == then.changedNanoseconds);
 }
 
 // Servers that share our index folder may have other folders for documents.

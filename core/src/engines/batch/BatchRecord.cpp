@@ -89,8 +89,7 @@ bool batch_record::Write(const platform::Path& file, const Batch& batch) {
         for (const StagedDocument& output : document.outputs)
             add(path(output.copy), output.source, output.target);
     }
-    const auto index = platform::fileFacts(batch.index);
-    out.add(index ? index->changedNanoseconds : 0);
+    out.add(batch.indexFacts.changedNanoseconds);
     return platform::writeNote(file, out.text());
 }
 
@@ -103,7 +102,6 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
     Batch batch;
     batch.record = file;
     batch.resumed = true;
-    batch.isOld = platform::now().time - facts->modified > oldAge;
     batch.index = in.field();
     batch.indexFacts = in.facts(batch.index);
     batch.name = text::fromUtf8(in.field());
@@ -125,5 +123,8 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
         }
     }
     batch.indexFacts.changedNanoseconds = in.isAtEnd() ? 0 : in.number();  // older servers didn't write it
+    const auto index = platform::fileFacts(batch.index);
+    const int64_t then = batch.indexFacts.changedNanoseconds, now = index ? index->changedNanoseconds : 0;
+    batch.isDoubtful = platform::now().time - facts->modified > oldAge || (then != 0 && now != then);
     return batch;
 }
