@@ -355,6 +355,16 @@ TEST_F(BatchEngine, NamesMayDifferInCaseAndCharacterSet) {
     EXPECT_THAT(Files("in"), UnorderedElementsAre("7/A1.pdf", "7/a1.PDF"));
 }
 
+// A scan may take hours.
+TEST_F(BatchEngine, NamesAreLookedForAnewDuringAScan) {
+    NamedFiles files(m_home / "in");
+    WritePdfs("in/", {"a"});
+    EXPECT_EQ(files.Find("A.pdf"), m_home / "in/a.pdf");
+    fs::rename(m_home / "in/a.pdf", m_home / "in/a.PDF");
+    std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+    EXPECT_EQ(files.Find("A.pdf"), m_home / "in/a.PDF");
+}
+
 // The signed documents are in the input folder again, so a second look must not sign them once more.
 TEST_F(BatchEngine, IndexThatCannotMoveIsNotSignedTwice) {
     Xml().SetDocOutDir((m_home / "in").string());

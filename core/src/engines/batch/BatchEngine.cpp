@@ -136,6 +136,7 @@ void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
     if (missing) return;
     platform::Descriptor turn;
     if (!TakeTurn(turn) || !FinishInterrupted()) return;
+    m_names.emplace(m_kind.input);
     Prepare();
     const auto isGone = [](const auto& entry) { return !platform::fileFacts(entry.first); };
     std::erase_if(m_incomplete, isGone);

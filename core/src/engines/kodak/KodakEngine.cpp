@@ -4,7 +4,6 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/engines/filestore/FolderScan.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
@@ -84,7 +83,7 @@ CBatchEngine::Index CKodakEngine::Read(const platform::SourceFile& index, Batch&
     batch.name = text::fromBytes(name);
     batch.operatorName = text::fromBytes(user);
     if (location.empty()) return Index::Nothing;
-    const auto folder = NamedFiles(GetSettings().input).Find(platform::withSlashes(location));
+    const auto folder = Names().Find(platform::withSlashes(location));
     if (!folder) return ReadElsewhere(index, location, batch);
     AddDocuments(batch, *folder);
     return batch.documents.empty() ? Index::Nothing : Index::Whole;

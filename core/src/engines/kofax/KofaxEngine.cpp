@@ -7,7 +7,6 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
@@ -191,7 +190,7 @@ void CKofaxEngine::BackupIndex(const Path& name, const std::string& text) {
 
 CBatchEngine::Index CKofaxEngine::Read(const platform::SourceFile& index, Batch& batch) {
     const std::string content = ContentOf(index.content());
-    NamedFiles files(GetSettings().input);
+    NamedFiles& files = Names();
     for (const std::string_view line : KofaxEntriesOf(content)) {
         const auto entry = Entry::ParseLine(line);
         // Who writes index files must not reach what lies elsewhere.
