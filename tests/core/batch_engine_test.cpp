@@ -355,6 +355,16 @@ TEST_F(BatchEngine, NamesMayDifferInCaseAndCharacterSet) {
     EXPECT_THAT(Files("in"), UnorderedElementsAre("7/A1.pdf", "7/a1.PDF"));
 }
 
+// A scan may take hours.
+TEST_F(BatchEngine, NamesAreLookedForAnewDuringAScan) {
+    NamedFiles files(m_home / "in");
+    WritePdfs("in/", {"a"});
+    EXPECT_EQ(files.Find("A.pdf"), m_home / "in/a.pdf");
+    fs::rename(m_home / "in/a.pdf", m_home / "in/a.PDF");
+    std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+    EXPECT_EQ(files.Find("A.pdf"), m_home / "in/a.PDF");
+}
+
 // The signed documents are in the input folder again, so a second look must not sign them once more.
 TEST_F(BatchEngine, IndexThatCannotMoveIsNotSignedTwice) {
     Xml().SetDocOutDir((m_home / "in").string());
@@ -776,8 +786,7 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     const auto facts = *platform::fileFacts(m_home / "index/in/b.txt");
     const std::string inode = std::to_string(facts.inode), created = std::to_string(facts.created);
     const auto spool = [&](const std::string& ending, const char* name) {
-        Write("index/spool/.before" + ending + ".txt." + ending + ".spooled",
-              KofaxBatch{{*KofaxIndexEntry::ParseLine(KofaxEntry("Three", 1, name))}}.text());
+        Write("index/spool/.before" + ending + ".txt." + ending + ".spooled", KofaxEntry("Three", 1, name));
     };
     spool(inode + "-" + created, "5");
     spool(inode + "-1", "9");
@@ -802,6 +811,54 @@ TEST_F(BatchEngine, KofaxIndexWaitsForRoomInTheSpoolFolder) {
     disk.makeRoom();
     engine.Look();
     EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
+}
+
+TEST_F(BatchEngine, KofaxIndexThatCannotBeUsedIsToldAndReadOnce) {
+    Kofax().SetIdxPriority(0);
+    Stepped<CKofaxEngine> engine;
+    Start(engine);
+    std::string invalid, longer = KofaxEntry("One", 999, "1", std::string(1 << 20, 'c'));
+    while (invalid.size() < 4 << 20) invalid += "x,y\n";
+    for (int i = 0; i < 100; ++i)
+        longer += "\n" + KofaxEntry("One", 999, "2");  // repeats what the first says
+    Write("index/in/a.txt", invalid);
+    Write("index/in/b.txt", longer);
+    for (const char* name : {"index/in/c.txt", "index/spool/d.txt"}) {
+        Write(name, "");
+        fs::resize_file(m_home / name, KofaxIndex::mostBytes + 1);
+    }
+    engine.Look();
+    const wxString told = CMsg::Text(msg::BadIndexFile);
+    EXPECT_THAT(m_events.Take(), ElementsAre(told, told, told, told));
+    const auto bytesRead = [] {
+        const auto counters = platform::readFile("/proc/self/io").value();
+        return std::stoull(std::string(platform::textOf(counters).substr(sizeof "rchar:")));
+    };
+    const auto before = bytesRead();
+    engine.Look();
+    EXPECT_LT(bytesRead() - before, 1u << 20);
+    EXPECT_THAT(m_events.Take(), IsEmpty());
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("in/a.txt", "in/b.txt", "in/c.txt", "error/d.txt"));
+}
+
+TEST_F(BatchEngine, KofaxIndexStaysWholeAfterAStop) {
+    Kofax();
+    struct : Recorder {
+        std::function<void()> onEvent;
+        void LogEvent(event::Severity, event::Module, const wxString&, const wxString&) override {
+            onEvent();
+        }
+    } watcher;
+    Stepped<CKofaxEngine> engine;
+    Start(engine);
+    watcher.onEvent = [&] { engine.Stop(); };
+    m_core->RegisterEventLogger(&watcher);
+    for (const char* name : {"1", "2"})
+        Write("index/in/" + std::string(name) + ".txt", KofaxEntry(name, 1, name));
+    engine.Look();
+    m_core->UnregisterEventLogger(&watcher);
+    EXPECT_EQ(Files("index/spool").size(), 1u);
+    EXPECT_EQ(Text("index/in/2.txt"), KofaxEntry("2", 1, "2"));
 }
 
 TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {

@@ -139,6 +139,7 @@ void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
 }
 
 void CBatchEngine::ProcessIndexes(const std::function<bool()>& goesOn) {
+    m_names.emplace(m_kind.input);
     Prepare();
     const auto isGone = [](const auto& entry) { return !platform::fileFacts(entry.first); };
     std::erase_if(m_incomplete, isGone);

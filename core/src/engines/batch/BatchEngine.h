@@ -7,6 +7,7 @@
 #include "core/src/config/DocTypeDscr.h"
 #include "core/src/engines/FolderEngine.h"
 #include "core/src/engines/batch/Batch.h"
+#include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/filing/Filing.h"
 #include "core/src/vocabulary/Event.h"
 #include "core/src/vocabulary/Msg.h"
@@ -82,6 +83,7 @@ protected:
     virtual Index Read(const platform::SourceFile& index, Batch& batch) = 0;
 
     const Settings& GetSettings() const { return m_kind; }
+    NamedFiles& Names() { return *m_names; }  // of documents, for the present scan
     static uint64_t SizeOf(const Batch& batch);
     static std::vector<platform::Path> FilesIn(const platform::Path& folder, const char* extension);
     // Whether the operator wasn't told yet that this file waits. He is by the caller.
@@ -146,6 +148,7 @@ private:
              const wxString& message);
 
     Settings m_kind;
+    std::optional<NamedFiles> m_names;
     CTaskDescriptor m_task;                     // still without a document
     platform::Path m_ownRecord;                 // of an unfinished batch, in the server's home
     platform::Descriptor m_turn;                // while it is ours
