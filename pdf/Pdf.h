@@ -198,6 +198,8 @@ public:
     std::set<std::string> GetFieldNames() const;
     // The signature's field.
     CPdfObj* GetPdfObjBySigIndex(int index);
+    // The signature itself, which several fields may name; null when it is damaged.
+    const CPdfObj* GetSignatureDictionary(int index);
     void check_lockstate();
     // A signature forbids any change.
     bool IsLocked() const { return m_locked; }
@@ -230,7 +232,6 @@ private:
     };
     std::map<int, CPdfObj*> GetSignatureFields() const;
     const std::vector<Signature>& GetSignatures();
-    const CPdfObj* GetSignatureDictionary(int index);
     int ReadSignatureValue(int index, std::string& bytes);
 
     // PdfReader.cpp

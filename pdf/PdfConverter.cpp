@@ -95,27 +95,27 @@ private:
     int m_pages = 0;
 };
 
-// A page that shows one picture; image is the body of the picture's object. Pictures are laid on their side
-// by the orientations 5 to 8 of TIFF.
+// A page that shows one picture; image is the body of the picture's object, orientation that of TIFF.
 void addPicturePage(NewPdf& pdf, int index, int width, int height,
                     std::initializer_list<std::string_view> image, int orientation = ORIENTATION_TOPLEFT) {
     const int page = PageTree + 1 + 3 * index;
-    const bool isTurned = orientation >= ORIENTATION_LEFTTOP;
-    if (isTurned) std::swap(width, height);
-    const std::string pageWidth = numbers::real(width * 0.24, 2);
-    const std::string pageHeight = numbers::real(height * 0.24, 2);
+    if (orientation >= ORIENTATION_LEFTTOP) std::swap(width, height);
+    const std::string w = numbers::real(width * 0.24, 2), h = numbers::real(height * 0.24, 2);
     const std::string name = concat("/I-", index);
     const std::string matrices[] = {
-        concat(pageWidth, " 0 0 ", pageHeight, " 0 0"),
-        concat("0 -", pageHeight, " -", pageWidth, " 0 ", pageWidth, " ", pageHeight),
-        concat("0 -", pageHeight, " ", pageWidth, " 0 0 ", pageHeight),
-        concat("0 ", pageHeight, " ", pageWidth, " 0 0 0"),
-        concat("0 ", pageHeight, " -", pageWidth, " 0 ", pageWidth, " 0"),
+        concat(w, " 0 0 ", h, " 0 0"),
+        concat("-", w, " 0 0 ", h, " ", w, " 0"),
+        concat("-", w, " 0 0 -", h, " ", w, " ", h),
+        concat(w, " 0 0 -", h, " 0 ", h),
+        concat("0 -", h, " -", w, " 0 ", w, " ", h),
+        concat("0 -", h, " ", w, " 0 0 ", h),
+        concat("0 ", h, " ", w, " 0 0 0"),
+        concat("0 ", h, " -", w, " 0 ", w, " 0"),
     };
     pdf.Add(page + 1, image);
-    pdf.AddPage(page, page + 2, pageWidth, pageHeight,
+    pdf.AddPage(page, page + 2, w, h,
                 concat("/XObject <<", name, " ", page + 1, " 0 R>> /ProcSet [/PDF /ImageC]"),
-                concat("q\n", matrices[isTurned ? orientation - 4 : 0], " cm\n", name, " Do\nQ\n"));
+                concat("q\n", matrices[orientation - 1], " cm\n", name, " Do\nQ\n"));
 }
 
 int convertJpeg(std::string_view file, const std::string& outputPath) {
@@ -149,11 +149,15 @@ int convertTiff(const std::string& inputPath, const std::string& outputPath) {
 
     // Nobody could sign a larger file, and its signature needs some room.
     constexpr size_t maxSize = CPdf::maxFileSize - 10'000'000;
+    // A few bytes can stand for any number of white pages. Scans of text have 600 pixels for each byte.
+    constexpr uint64_t smallFile = 1'000'000, effortForByte = 3'200, effortForOutput = 8;
+    uint64_t effort =
+        effortForByte * std::max(smallFile, TIFFGetSizeProc(tiff.get())(TIFFClientdata(tiff.get())));
     NewPdf pdf(outputPath, "cordelimage v1.0.3");
     for (int index = 0;; ++index) {
         if (platform::areRequestsOver()) return Stopped;
-        const size_t room = maxSize - std::min(maxSize, pdf.GetSize());
-        const TiffPage page = readTiffPage(tiff.get(), room);
+        const size_t room = std::min(maxSize - std::min(maxSize, pdf.GetSize()), effort / effortForOutput);
+        const TiffPage page = readTiffPage(tiff.get(), room, effort);
         if (platform::areRequestsOver()) return Stopped;
         if (page.samples.empty()) return BadTiff;
         if (page.samples.size() > room) {

@@ -6,7 +6,8 @@
 
 #include <algorithm>
 #include <climits>
-#include <unordered_map>
+#include <deque>
+#include <map>
 
 #include "platform/Ber.h"
 #include "platform/PrivateKey.h"
@@ -218,18 +219,45 @@ ByteView firstValue(const std::vector<CmsAttribute>& attributes, std::string_vie
     return {};
 }
 
-bool isParty(const CmsIssuerSerial& id, X509* cert) {
-    if (id.issuer.empty()) {
-        const ASN1_OCTET_STRING* key = X509_get0_subject_key_id(cert);
-        return key &&
-               std::ranges::equal(id.keyIdentifier, ByteView(key->data, static_cast<size_t>(key->length)));
+// Certificates by what messages call their holders. Each is decoded once, since there may be many thousands
+// of them and of those who are looked for.
+class Holders {
+public:
+    explicit Holders(const std::vector<ByteView>& certificates) {
+        for (ByteView der : certificates) {
+            std::shared_ptr<X509> cert = ssl::cert(der);
+            if (!cert) continue;
+            const ASN1_INTEGER* serial = X509_get0_serialNumber(cert.get());
+            numbers_.push_back(ssl::encode<i2d_ASN1_INTEGER>(serial));
+            known_.emplace(Key(X509_get_issuer_name(cert.get()), Walk(numbers_.back()).next()->content), der);
+            if (const ASN1_OCTET_STRING* id = X509_get0_subject_key_id(cert.get()))
+                known_.emplace(Key(nullptr, ByteView(id->data, static_cast<size_t>(id->length))), der);
+            certs_.push_back(std::move(cert));
+        }
     }
-    auto name = ssl::name(id.issuer);
-    Bytes serial = ssl::encode<i2d_ASN1_INTEGER>(X509_get0_serialNumber(cert));
-    Walk number(serial);
-    return name && X509_NAME_cmp(name.get(), X509_get_issuer_name(cert)) == 0 &&
-           std::ranges::equal(number.next()->content, id.serial);
-}
+
+    // The first that fits; empty if there is none.
+    ByteView find(const CmsIssuerSerial& id) const {
+        const ssl::Name issuer = ssl::name(id.issuer);
+        if (!issuer && !id.issuer.empty()) return {};
+        const auto found = known_.find(Key(issuer.get(), issuer ? id.serial : id.keyIdentifier));
+        return found == known_.end() ? ByteView() : found->second;
+    }
+
+private:
+    // Issuer and serial number, or the key identifier alone
+    using Key = std::pair<const X509_NAME*, ByteView>;
+    struct Less {
+        bool operator()(const Key& one, const Key& other) const {
+            const int order = X509_NAME_cmp(one.first, other.first);
+            return order < 0 ||
+                   (order == 0 && std::ranges::lexicographical_compare(one.second, other.second));
+        }
+    };
+    std::vector<std::shared_ptr<X509>> certs_;  // where the keys lead
+    std::deque<Bytes> numbers_;
+    std::map<Key, ByteView, Less> known_;
+};
 
 }
 
@@ -261,41 +289,14 @@ std::optional<CmsMessage> readCms(ByteView data) {
 }
 
 ByteView signerCertificate(const CmsMessage& message, size_t signer) {
-    for (ByteView der : message.certificates) {
-        std::shared_ptr<X509> cert = ssl::cert(der);
-        if (cert && signer < message.signers.size() && isParty(message.signers[signer].id, cert.get()))
-            return der;
-    }
-    return {};
+    return signer < message.signers.size() ? Holders(message.certificates).find(message.signers[signer].id)
+                                           : ByteView();
 }
 
 std::vector<ByteView> signerCertificates(const CmsMessage& message) {
-    // By the serial number and a hash of the issuer's name, or by the key identifier.
-    const auto keyOf = [](const X509_NAME* issuer, ByteView number) {
-        const std::string name =
-            issuer ? std::to_string(X509_NAME_hash_ex(issuer, nullptr, nullptr, nullptr)) : "";
-        return name + ":" + std::string(textOf(number));
-    };
-    std::unordered_map<std::string, ByteView> known;
-    for (ByteView der : message.certificates) {
-        std::shared_ptr<X509> cert = ssl::cert(der);
-        if (!cert) continue;
-        Bytes serial = ssl::encode<i2d_ASN1_INTEGER>(X509_get0_serialNumber(cert.get()));
-        known.emplace(keyOf(X509_get_issuer_name(cert.get()), Walk(serial).next()->content), der);
-        if (const ASN1_OCTET_STRING* id = X509_get0_subject_key_id(cert.get()))
-            known.emplace(keyOf(nullptr, ByteView(id->data, static_cast<size_t>(id->length))), der);
-    }
+    const Holders holders(message.certificates);
     std::vector<ByteView> result;
-    for (size_t i = 0; i < message.signers.size(); i++) {
-        const CmsSigner& signer = message.signers[i];
-        auto issuer = ssl::name(signer.id.issuer);
-        auto found = known.find(issuer ? keyOf(issuer.get(), signer.id.serial)
-                                       : keyOf(nullptr, signer.id.keyIdentifier));
-        ByteView der = found == known.end() ? ByteView() : found->second;
-        // Names can be made to have the same hash.
-        if (!der.empty() && !isParty(signer.id, ssl::cert(der).get())) der = signerCertificate(message, i);
-        result.push_back(der);
-    }
+    for (const CmsSigner& signer : message.signers) result.push_back(holders.find(signer.id));
     return result;
 }
 
@@ -324,8 +325,10 @@ std::optional<Bytes> unseal(ByteView envelope) {
         std::optional<Bytes> der = store->cert(i);
         std::shared_ptr<X509> cert = der ? ssl::cert(*der) : nullptr;
         // Only a recipient's key is touched, since it may ask for its PIN.
-        auto addressed = [&](const CmsIssuerSerial& id) { return cert && isParty(id, cert.get()); };
-        if (std::ranges::none_of(message->recipients, addressed)) continue;
+        const Holders holder(der ? std::vector<ByteView>{*der} : std::vector<ByteView>());
+        if (std::ranges::all_of(message->recipients,
+                                [&](const CmsIssuerSerial& id) { return holder.find(id).empty(); }))
+            continue;
         std::shared_ptr<EVP_PKEY> key = rawKey(store->key(i));
         ssl::Io out(BIO_new(BIO_s_mem()));
         if (!key || !CMS_decrypt(cms.get(), key.get(), cert.get(), nullptr, out.get(), 0)) continue;

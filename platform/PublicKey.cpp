@@ -46,17 +46,22 @@ std::shared_ptr<X509> decodeCert(ByteView der) {
 }
 
 std::shared_ptr<X509> cert(ByteView der) {
-    constexpr size_t longest = 20'000, most = 500;
-    if (der.size() > longest) return decodeCert(der);  // nobody's, and not worth the memory
+    constexpr size_t most = 10'000'000, sizeOfObject = 4'000;
     static std::mutex mutex;
     static std::unordered_map<std::string, std::shared_ptr<X509>> known;
+    static size_t size = 0;  // of what is known
     const Bytes hash = digest(HashAlg::sha256, der);
     const std::string key(textOf(hash));
     std::lock_guard lock(mutex);
     if (auto found = known.find(key); found != known.end()) return found->second;
     std::shared_ptr<X509> fresh = decodeCert(der);
-    if (!fresh) return nullptr;
-    if (known.size() >= most) known.clear();
+    const size_t added = der.size() + sizeOfObject;
+    if (!fresh || added > most) return fresh;
+    if (size + added > most) {
+        known.clear();
+        size = 0;
+    }
+    size += added;
     return known[key] = fresh;
 }
 

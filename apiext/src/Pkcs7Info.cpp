@@ -7,6 +7,7 @@
 #include "apiext/src/Time.h"
 #include "apiext/src/VerificationError.h"
 #include "apiext/src/VerifySettings.h"
+#include "crypto/CertInfo.h"
 #include "crypto/Hash.h"
 #include "der/TstInfo.h"
 #include "platform/Files.h"
@@ -51,12 +52,15 @@ CPkcs7info::CPkcs7info(Bytes message, bool ssl, const wxString& caPath)
     m_isTimeStamp = m_message.contentType == tstInfo;
 
     const auto add = [&](ByteView der) {
+        // Two octets that stand for nothing would fill pages of a report.
+        if (CordelCrypto::CCertInfo::A_getNotAfter(der) <= 0) return;
         m_attributeCerts.emplace_back(der, CCertRaw::ATTRIBUTE, ssl, caPath);
     };
     for (const Bytes& der : m_message.attributeCertificates) add(der);
     for (const auto& attribute : m_message.signers[0].signedAttributes)
         if (attribute.oid == attributeCertificate && !attribute.values.empty()) add(attribute.values[0]);
-    const ByteView signer = platform::signerCertificate(m_message, 0);
+    m_signerCerts = platform::signerCertificates(m_message);
+    const ByteView signer = m_signerCerts[0];
     if (!signer.empty()) m_signer = std::make_shared<CCertRaw>(signer, CCertRaw::CERT, ssl, caPath);
     readTime();
 }
@@ -97,9 +101,17 @@ CSignerHashAlgo CPkcs7info::getDigestAlgo(int index) const {
     return {index, CordelCrypto::CHash::getHashAlgo(oid), text::fromLatin1(oid)};
 }
 
-std::unique_ptr<CCertRaw> CPkcs7info::certificate(const std::vector<ByteView>& from, int index) const {
-    if (index < 0 || size_t(index) >= from.size() || from[size_t(index)].empty()) return nullptr;
-    return std::make_unique<CCertRaw>(from[size_t(index)], CCertRaw::CERT, m_ssl, m_caPath);
+std::unique_ptr<CCertRaw> CPkcs7info::getCert(int index) const {
+    if (index < 0 || index >= getCertNum()) return nullptr;
+    return std::make_unique<CCertRaw>(m_message.certificates[size_t(index)], CCertRaw::CERT, m_ssl, m_caPath);
+}
+
+std::unique_ptr<CCertRaw> CPkcs7info::getSignerCert(int index) const {
+    if (index < 0 || index >= getSignerCertNum() || m_signerCerts[size_t(index)].empty()) return nullptr;
+    const ByteView der = m_signerCerts[size_t(index)];
+    const std::lock_guard lock(m_readingCerts);
+    return std::make_unique<CCertRaw>(
+        m_certs.try_emplace(der.data(), der, CCertRaw::CERT, m_ssl, m_caPath).first->second);
 }
 
 std::unique_ptr<CCRL> CPkcs7info::getCRL(int index) const {
@@ -118,7 +130,8 @@ Bytes CPkcs7info::getTimeStamp() const {
 }
 
 int CPkcs7info::WriteSignerCert(int index, const wxString& path) const {
-    return write(index < 0 ? ByteView() : platform::signerCertificate(m_message, size_t(index)), path);
+    const bool exists = index >= 0 && size_t(index) < m_signerCerts.size();
+    return write(exists ? m_signerCerts[size_t(index)] : ByteView(), path);
 }
 
 int CPkcs7info::WriteAttrCert(int index, const wxString& path) const {

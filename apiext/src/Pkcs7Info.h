@@ -3,7 +3,9 @@
 #include <wx/datetime.h>
 #include <wx/string.h>
 
+#include <map>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "apiext/src/CertRaw.h"
@@ -37,14 +39,12 @@ public:
 
     // What the message carries. Null for an index that it doesn't have.
     int getCertNum() const { return int(m_message.certificates.size()); }
-    std::unique_ptr<CCertRaw> getCert(int index) const { return certificate(m_message.certificates, index); }
+    std::unique_ptr<CCertRaw> getCert(int index) const;
     int getCRLNum() const { return int(m_message.crls.size()); }
     std::unique_ptr<CCRL> getCRL(int index) const;
     // The signers in their order; the certificate is null, too, when the message doesn't carry it.
     int getSignerCertNum() const { return int(m_message.signers.size()); }
-    std::unique_ptr<CCertRaw> getSignerCert(int index) const {
-        return certificate(platform::signerCertificates(m_message), index);
-    }
+    std::unique_ptr<CCertRaw> getSignerCert(int index) const;
     CSignerHashAlgo getDigestAlgo(int index) const;  // unknown for a signer that doesn't exist
 
     // Of the first signer. His certificate is null when the message doesn't carry it.
@@ -73,7 +73,6 @@ public:
 
 private:
     void readTime();
-    std::unique_ptr<CCertRaw> certificate(const std::vector<platform::ByteView>& from, int index) const;
 
     const bool m_ssl;
     const wxString m_caPath;
@@ -82,6 +81,9 @@ private:
     platform::CmsMessage m_message;
     int m_error;
     bool m_isTimeStamp = false;
+    std::vector<platform::ByteView> m_signerCerts;  // empty: the message doesn't carry it
+    mutable std::mutex m_readingCerts;
+    mutable std::map<const uint8_t*, CCertRaw> m_certs;  // of signers, who may share one
     std::shared_ptr<CCertRaw> m_signer;
     std::vector<CCertRaw> m_attributeCerts;
     wxDateTime m_signingTime{time_t(0)};

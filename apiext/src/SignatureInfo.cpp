@@ -80,7 +80,7 @@ CSignatureInfoItem::File::File(const wxString& name)
 
 void CSignatureInfoItem::takeMessage(Bytes message, const CVerificationDescriptor& settings) {
     auto read =
-        std::make_unique<CPkcs7info>(std::move(message), settings.isSSLActive(), settings.getSslCaPath());
+        std::make_shared<CPkcs7info>(std::move(message), settings.isSSLActive(), settings.getSslCaPath());
     if (read->getError() != 0) return;
     m_pkcs7 = std::move(read);
     m_signer = m_pkcs7->getSignerCert();
@@ -103,7 +103,7 @@ void CSignatureInfoItem::takeSignature(ByteView signature, ByteView certificate,
     m_signer = std::make_shared<CCertRaw>(certificate, CCertRaw::CERT, settings.isSSLActive(),
                                           settings.getSslCaPath());
     const auto stated = CPKCS7::GetHashFromPKCS1Signature(signature, certificate);
-    m_pkcs1 = std::make_unique<CPkcs1info>(signature, m_signer, stated.value_or(CPKCS7::SignedHash()));
+    m_pkcs1 = std::make_shared<CPkcs1info>(signature, m_signer, stated.value_or(CPKCS7::SignedHash()));
     if (!stated) return;
     m_digestAlgo = stated->algorithm;
     const auto algorithm = platform::hashAlgByNumber(stated->algorithm);
@@ -185,6 +185,7 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
     const int count = pdf.PdfGetNumSignatures();
     const CSignatureInfoItem::File document(file);
     if (monitor) monitor->stepDone();
+    std::map<const CPdfObj*, std::shared_ptr<const CSignatureInfoItem>> known;
     for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
         const auto entry = [&](CPdf::SignatureField field) {
             std::string value;
@@ -193,8 +194,10 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
             return text::fromBytes(value);
         };
         const wxString subFilter = entry(CPdf::SUBFILTER);
+        // Some programs show a signature on every page, and have a field for each place.
+        auto& first = known[pdf.GetSignatureDictionary(i)];
         const std::shared_ptr<CSignatureInfoItem> item(
-            new CSignatureInfoItem(typeOf(subFilter), document, {}));
+            first ? new CSignatureInfoItem(*first) : new CSignatureInfoItem(typeOf(subFilter), document, {}));
         item->m_number = i;
         item->m_embedded = true;
         item->m_subFilter = subFilter;
@@ -208,6 +211,9 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
         std::array<std::string_view, 2> covered;
         if (pdf.GetSignatureBlob(i, covered) != 0) {
             found.m_error = PdfError::badRanges;
+        } else if (first) {
+            item->m_isNamedBefore = true;
+            found.m_items.push_back(item);
         } else {
             const auto digestOfDocument = [&](HashAlg algorithm) {
                 return pdf.GetSignedDigests(algorithm)[static_cast<size_t>(i)];
@@ -225,6 +231,7 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
             const std::string_view content = pdf.GetContent();
             item->m_coversDoc = covered[1].data() + covered[1].size() == content.data() + content.size();
             found.m_items.push_back(item);
+            first = item;
         }
         if (monitor) monitor->stepDone();
     }

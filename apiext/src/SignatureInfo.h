@@ -35,6 +35,8 @@ public:
     int getSigType() const { return m_type; }
     bool isEmbedded() const { return m_embedded; }  // in a PDF
     bool sigCoversDoc() const { return m_coversDoc; }
+    // By another field of the same PDF; both share what is known of the signature.
+    bool isNamedBefore() const { return m_isNamedBefore; }
 
     // The document and the file that holds the signature, which is none of its own in a PDF; as they were
     // when the signature was read. Without a file all numbers and times are 0.
@@ -105,8 +107,9 @@ private:
     int m_number = 0;
     bool m_embedded = false;
     bool m_coversDoc = true;
-    std::unique_ptr<CPkcs7info> m_pkcs7;
-    std::unique_ptr<CPkcs1info> m_pkcs1;
+    bool m_isNamedBefore = false;
+    std::shared_ptr<const CPkcs7info> m_pkcs7;
+    std::shared_ptr<const CPkcs1info> m_pkcs1;
     std::shared_ptr<CCertRaw> m_signer;
     int m_digestAlgo = 0;
     wxString m_reason, m_location, m_signerName, m_signerContact, m_subFilter, m_dateText, m_byteRange;

@@ -1,6 +1,7 @@
 // Checks of signatures and certificates.
 #include <algorithm>
 #include <chrono>
+#include <map>
 #include <thread>
 
 #include "apiext/src/Messages.h"
@@ -104,7 +105,8 @@ int CSignatureProvider::checkSignature(const CSignatureInfoItem& signature, cons
 }
 
 int CSignatureProvider::checkCertRevocation(CCertRaw& certificate, const Settings& settings,
-                                            const wxDateTime& signingTime, const wxTimeSpan& answerAge) const {
+                                            const wxDateTime& signingTime,
+                                            const wxTimeSpan& answerAge) const {
     if (certificate.isSelfsigned()) return int(Error::SELF_SIGNED);
     const std::lock_guard lock(
         m_revocationsInUse);  // not the lock of signing: a responder may keep us waiting
@@ -159,14 +161,17 @@ std::unique_ptr<CVerificationResult> CSignatureProvider::checkDocument(const CIn
             monitor->setStepCount(stepsOfOne * count);
             monitor->onStart();
         }
+        std::map<const CCertRaw*, int> codes;  // fields that name one signature share its signer
         for (int number = index.value_or(0); const auto& signature : signatures) {
             if (monitor)
                 monitor->setStepText(
                     stepsOfOne * number,
                     wxString::Format(CMsg::getMsgText(CMsg::CHECKING_SIGNATURE), number + 1, count) + "\n" +
                         CMsg::getMsgText(CMsg::READING_FIELD));
-            result->appendResultItem(std::make_unique<CVerificationResultItem>(
-                checkSignature(*signature, settings), signature, m_suitability));
+            const auto [code, isNew] = codes.try_emplace(signature->getSignerCert().get());
+            if (isNew) code->second = checkSignature(*signature, settings);
+            result->appendResultItem(
+                std::make_unique<CVerificationResultItem>(code->second, signature, m_suitability));
             if (monitor) monitor->setStep(stepsOfOne * number + 2);
             ++number;
         }

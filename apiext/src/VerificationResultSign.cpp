@@ -120,7 +120,7 @@ void CVerificationResultSign::describe(CReportElements& report, const std::funct
     report.open("certchain");
     if (signer) {
         signer->describe(report, settings, false);
-        if (signature && signature->getPkcs7Info()) {
+        if (signature && signature->getPkcs7Info() && !signature->isNamedBefore()) {
             for (const CCertRaw& attributes : signature->getPkcs7Info()->getAttrCerts()) {
                 report.open("attrcerts");
                 attributes.describe(report, settings, false);

@@ -559,6 +559,37 @@ public:
 
 }
 
+TEST_F(Verification, FieldsThatNameOneSignature) {
+    std::string pdf = lab::signedPdf("adbe.pkcs7.detached", "/Reason(agreed)", [](const std::string& bytes) {
+        cms("p256", {}, bytes);
+        return lab::readFile(file("message"));
+    });
+    const size_t range = pdf.find("/ByteRange"), before = pdf.rfind("startxref\n") + 10;
+    // The same once more, and a dictionary that adorns itself with the other's signature
+    const std::string objects[] = {
+        "<</Type/Annot/Subtype/Widget/FT/Sig/T(Again)/Rect[0 0 0 0]/P 3 0 R/V 5 0 R>>",
+        "<</Type/Annot/Subtype/Widget/FT/Sig/T(Other)/Rect[0 0 0 0]/P 3 0 R/V 8 0 R>>",
+        "<</Type/Sig/SubFilter/adbe.pkcs7.detached/Reason(forged)" +
+            pdf.substr(range, pdf.find(']', range) + 1 - range) + "/Contents<00>>>"};
+    const std::string last = pdf.substr(before, pdf.find('\n', before) - before);
+    std::string table = "xref\n6 3\n";
+    for (int i = 0; i < 3; ++i) {
+        table += wxString::Format("%010zu 00000 n \n", pdf.size()).ToStdString();
+        pdf += std::to_string(i + 6) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    }
+    const std::string start = std::to_string(pdf.size());
+    pdf += table + "trailer\n<</Root 1 0 R/Size 9/Prev " + last + ">>\nstartxref\n" + start + "\n%%EOF\n";
+
+    const auto result = m_provider.CheckEmbeddedSignatures(CInputDescriptor(write("again.pdf", pdf)), all());
+    ASSERT_EQ(result->getSignatureCount(), 3);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(result->getResults()[i]->getErrorCode(), 0);
+        EXPECT_EQ(result->getResults()[i]->getSignaturIndex(), i);
+        EXPECT_EQ(result->getResults()[i]->getReason(), "agreed");
+    }
+    EXPECT_EQ(uint32_t(result->getResults()[2]->getErrorCode()), Error::INTEGRITY_WRONG);
+}
+
 TEST_F(Verification, OneSignatureOfMany) {
     write("page.pdf", lab::onePagePdf("page"));
     const std::string nss = lab::get().nssFolder();

@@ -2,6 +2,7 @@
 #include <tiffio.h>
 
 #include <algorithm>
+#include <ctime>
 
 #include "pdf/PdfConverter.h"
 #include "platform/Http.h"
@@ -43,9 +44,7 @@ struct TiffPage {
     uint16_t fourth = EXTRASAMPLE_UNASSALPHA;
 };
 
-// sample(x, y, number) is 0 to 255.
-template <class Sample>
-void addPage(TIFF* file, const TiffPage& page, Sample sample) {
+void addTags(TIFF* file, const TiffPage& page) {
     const std::pair<uint32_t, int> tags[] = {
         {TIFFTAG_IMAGEWIDTH, page.width},
         {TIFFTAG_IMAGELENGTH, page.height},
@@ -59,6 +58,12 @@ void addPage(TIFF* file, const TiffPage& page, Sample sample) {
     };
     for (const auto& [tag, value] : tags) TIFFSetField(file, tag, value);
     if (page.samples == 4) TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &page.fourth);
+}
+
+// sample(x, y, number) is 0 to 255.
+template <class Sample>
+void addPage(TIFF* file, const TiffPage& page, Sample sample) {
+    addTags(file, page);
     for (int y = 0; y < page.height; ++y) {
         std::vector<uint8_t> row(page.width * page.samples * page.bits / 8);
         for (int i = 0; i < page.width * page.samples; ++i) {
@@ -175,6 +180,22 @@ TEST_F(Converter, LargeTiff) {
     const platform::EndRequestsWhen stopped([] { return true; });
     EXPECT_EQ(convert_image_to_pdf(in, folder.file("stopped.pdf")), 4);
     EXPECT_FALSE(std::filesystem::exists(folder.file("stopped.pdf")));
+}
+
+// 7 KB that stand for ten gigabytes of samples.
+TEST_F(Converter, WhitePagesOfAnySize) {
+    const std::string in = folder.file("white.tif"), out = folder.file("out.pdf");
+    constexpr int side = 60'000;
+    TIFF* file = TIFFOpen(in.c_str(), "w");
+    addTags(file,
+            {.width = side, .height = side, .samples = 1, .bits = 1, .compression = COMPRESSION_CCITTFAX4});
+    std::string row(side / 8, '\xFF');
+    for (int y = 0; y < side; ++y) TIFFWriteScanline(file, row.data(), y);
+    TIFFClose(file);
+    const std::clock_t begin = std::clock();
+    EXPECT_EQ(convert_image_to_pdf(in, out), 0);
+    EXPECT_LT((std::clock() - begin) / CLOCKS_PER_SEC, 10);
+    EXPECT_LT(std::filesystem::file_size(out), 20'000'000);
 }
 
 TEST_F(Converter, DisturbedPages) {

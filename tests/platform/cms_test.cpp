@@ -64,6 +64,15 @@ TEST(Cms, ReadsSignedMessages) {
     EXPECT_EQ(message->certificates.size(), 2u);
     EXPECT_EQ(message->signers[1].signedAttributes.size(), 4u);
 
+    // Beside what is no certificate, and a signer whose issuer can't be read
+    const Bytes nothing = {0x30, 0}, unreadable = {0x30, 2, 5, 0};
+    message->certificates.insert(message->certificates.begin(), nothing);
+    message->signers.push_back(message->signers[0]);
+    message->signers.back().id.issuer = unreadable;
+    std::vector<Bytes> found;
+    for (ByteView each : signerCertificates(*message)) found.emplace_back(each.begin(), each.end());
+    EXPECT_EQ(found, (std::vector<Bytes>{lab.der("p256"), lab.der("rsa"), {}}));
+
     for (size_t n = 0; n < detached.size(); n++) EXPECT_FALSE(readCms(ByteView(detached).first(n)));
     for (size_t n = 0; n < detached.size(); n++) {  // nothing to expect but that it ends
         Bytes odd = detached;
