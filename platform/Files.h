@@ -48,7 +48,8 @@ inline constexpr mode_t folderMode = mode_t(-1);
 // in, our copy of it would run with our rights.
 inline constexpr mode_t accessRights = 0777;
 
-// Written beside the target, synced and renamed over it. Without a mode an existing file keeps its own.
+// Written beside the target, synced and renamed over it. Without a mode it gets owner, group and mode of the
+// file that it replaces, as far as we may.
 bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode = {});
 
 // The same for output that is produced piece by piece. Without commit() nothing remains, even of a process
@@ -66,7 +67,7 @@ public:
     bool commitNew();  // fails with EEXIST when the target exists by now
 
 private:
-    void keepMode();
+    void keepRights();
     bool flush();
     bool writeNow(ByteView data);
     std::string hiddenName() const;
@@ -76,7 +77,7 @@ private:
     bool close();
 
     Path target_, part_;  // the second is empty while the file has no name
-    const bool keepsMode_;
+    const bool keepsRights_;
     Bytes waiting_;  // small pieces are written together
     int fd_ = -1;
     int error_ = 0;
