@@ -113,7 +113,8 @@ bool copyFile(const Path& from, const Path& to, std::optional<mode_t> mode = {})
 bool moveFile(const Path& from, const Path& to);       // the same; works across file systems
 bool moveNoReplace(const Path& from, const Path& to);  // fails with EEXIST when `to` exists
 bool createExclusive(const Path& file);                // an empty file that nobody else has made; for markers
-bool makeFolders(const Path& folder);                  // with all its parents
+// With all its parents; those that exist keep their rights.
+bool makeFolders(const Path& folder, mode_t mode = 0777);
 // Makes what has got a new name in the folder durable. That can't be taken back, so whoever moved it is not
 // told of a failure: it would be done a second time. Where files are synced together, all count as unsafe
 // then.

@@ -42,7 +42,7 @@ std::string readKey(const Path& file) {
 // Several servers may start at once: the first one's key counts.
 std::string makeKey(const Path& file) {
     uint8_t random[32];
-    if (::RAND_bytes(random, sizeof random) != 1 || !makeFolders(file.parent_path())) return {};
+    if (::RAND_bytes(random, sizeof random) != 1 || !makeFolders(file.parent_path(), 0700)) return {};
     PendingFile out(file, 0600);
     if (out.write(inHex(random) + "\n") && !out.commitNew() && errno != EEXIST) return {};
     return readKey(file);
