@@ -12,6 +12,7 @@
 #include <mutex>
 #include <set>
 
+#include "platform/Certificates.h"
 #include "platform/Log.h"
 
 namespace platform {
@@ -22,6 +23,11 @@ const Logger logger("Quillmark.Note");
 
 constexpr std::string_view mark = "sealed note ";
 constexpr size_t shortestKey = 32;
+
+// Trouble of the machine or a share, which says nothing about the file.
+bool isPassing(int error) {
+    return error == EMFILE || error == ENFILE || error == ENOMEM || error == EIO || error == ESTALE;
+}
 
 std::string inHex(ByteView bytes) {
     static constexpr char digits[] = "0123456789abcdef";
@@ -53,10 +59,16 @@ const std::string& installationKey() {
     static std::string key;
     const std::lock_guard lock(mutex);
     if (!key.empty()) return key;
-    const Path file = settingsHome() / "quillmark/notes.key";
-    key = readKey(file);
-    if (key.empty() && errno == ENOENT) key = makeKey(file);
-    if (key.empty()) logger.error("no key for the server's own notes: ", file.native(), ": ", std::strerror(errno));
+    // Users that only run services may have no home.
+    for (const Path& folder : {settingsHome() / "quillmark", storeRoot()}) {
+        const Path file = folder / "notes.key";
+        key = readKey(file);
+        if (key.empty() && errno == ENOENT) key = makeKey(file);
+        if (!key.empty()) break;
+        const int problem = errno;
+        logger.warn("no key for the server's own notes: ", file.native(), ": ", std::strerror(problem));
+        if (isPassing(problem) || fileFacts(file)) break;  // that one counts as soon as it can be read
+    }
     return key;
 }
 
@@ -111,11 +123,6 @@ void tellOfForeign(const Path& file, const FileFacts& facts) {
     const Path folder = std::filesystem::canonical(file.parent_path(), unknown);
     logger.warn((unknown ? file : folder / file.filename()).native(),
                 " isn't a note of this installation and doesn't count");
-}
-
-// Trouble of the machine or a share, which says nothing about the file.
-bool isPassing(int error) {
-    return error == EMFILE || error == ENFILE || error == ENOMEM || error == EIO || error == ESTALE;
 }
 
 std::string contentOf(const Path& opened, size_t limit) {
