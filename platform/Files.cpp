@@ -161,6 +161,7 @@ std::optional<FileFacts> factsOf(int from, const char* name, int flags) {
                      .inode = facts.stx_ino,
                      .mode = facts.stx_mode,
                      .owner = facts.stx_uid,
+                     .group = facts.stx_gid,
                      .size = facts.stx_size,
                      .created = facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : modified,
                      .modified = modified,

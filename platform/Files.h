@@ -154,7 +154,7 @@ std::vector<Path> hiddenFiles(const Path& folder, std::string_view ending);
 struct FileFacts {
     uint64_t device, inode;  // together they tell one file from another
     uint32_t mode;           // kind and access rights, as in stat
-    uint32_t owner;
+    uint32_t owner, group;
     uint64_t size;
     int64_t created, modified;    // seconds since 1970; `created` is `modified` where no birth time is kept
     int64_t modifiedNanoseconds;  // the whole time in nanoseconds
