@@ -68,11 +68,14 @@ bool createExclusive(const Path& file) {
     return Descriptor(file.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0666) >= 0;
 }
 
-bool makeFolders(const Path& folder) {
+bool makeFolders(const Path& folder, mode_t mode) {
+    const auto make = [&] { return ::mkdir(folder.c_str(), mode) == 0; };
+    if (make() || (errno == ENOENT && folder.has_relative_path() && folder.has_parent_path() &&
+                   makeFolders(folder.parent_path(), mode) && make()))
+        return true;
+    const int problem = errno;
     std::error_code error;
-    fs::create_directories(folder, error);
-    if (!error && fs::is_directory(folder, error)) return true;
-    return fail(error ? error.value() : ENOTDIR);
+    return fs::is_directory(folder, error) || fail(problem == EEXIST ? ENOTDIR : problem);
 }
 
 bool takeRights(const Path& file, const Path& from) {
@@ -158,6 +161,7 @@ std::optional<FileFacts> factsOf(int from, const char* name, int flags) {
                      .inode = facts.stx_ino,
                      .mode = facts.stx_mode,
                      .owner = facts.stx_uid,
+                     .group = facts.stx_gid,
                      .size = facts.stx_size,
                      .created = facts.stx_mask & STATX_BTIME ? facts.stx_btime.tv_sec : modified,
                      .modified = modified,

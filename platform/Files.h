@@ -48,7 +48,8 @@ inline constexpr mode_t folderMode = mode_t(-1);
 // in, our copy of it would run with our rights.
 inline constexpr mode_t accessRights = 0777;
 
-// Written beside the target, synced and renamed over it. Without a mode an existing file keeps its own.
+// Written beside the target, synced and renamed over it. Without a mode it gets owner, group and mode of the
+// file that it replaces, as far as we may.
 bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode = {});
 
 // The same for output that is produced piece by piece. Without commit() nothing remains, even of a process
@@ -66,7 +67,7 @@ public:
     bool commitNew();  // fails with EEXIST when the target exists by now
 
 private:
-    void keepMode();
+    void keepRights();
     bool flush();
     bool writeNow(ByteView data);
     std::string hiddenName() const;
@@ -76,7 +77,7 @@ private:
     bool close();
 
     Path target_, part_;  // the second is empty while the file has no name
-    const bool keepsMode_;
+    const bool keepsRights_;
     Bytes waiting_;  // small pieces are written together
     int fd_ = -1;
     int error_ = 0;
@@ -112,7 +113,8 @@ bool copyFile(const Path& from, const Path& to, std::optional<mode_t> mode = {})
 bool moveFile(const Path& from, const Path& to);       // the same; works across file systems
 bool moveNoReplace(const Path& from, const Path& to);  // fails with EEXIST when `to` exists
 bool createExclusive(const Path& file);                // an empty file that nobody else has made; for markers
-bool makeFolders(const Path& folder);                  // with all its parents
+// With all its parents; those that exist keep their rights.
+bool makeFolders(const Path& folder, mode_t mode = 0777);
 // Makes what has got a new name in the folder durable. That can't be taken back, so whoever moved it is not
 // told of a failure: it would be done a second time. Where files are synced together, all count as unsafe
 // then.
@@ -152,7 +154,7 @@ std::vector<Path> hiddenFiles(const Path& folder, std::string_view ending);
 struct FileFacts {
     uint64_t device, inode;  // together they tell one file from another
     uint32_t mode;           // kind and access rights, as in stat
-    uint32_t owner;
+    uint32_t owner, group;
     uint64_t size;
     int64_t created, modified;    // seconds since 1970; `created` is `modified` where no birth time is kept
     int64_t modifiedNanoseconds;  // the whole time in nanoseconds

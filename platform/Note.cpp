@@ -15,6 +15,7 @@
 #include <tuple>
 #include <utility>
 
+#include "platform/Certificates.h"
 #include "platform/Log.h"
 
 namespace platform {
@@ -25,6 +26,11 @@ const Logger logger("Quillmark.Note");
 
 constexpr std::string_view mark = "sealed note ";
 constexpr size_t shortestKey = 32;
+
+// Trouble of the machine or a share, which says nothing about the file.
+bool isPassing(int error) {
+    return error == EMFILE || error == ENFILE || error == ENOMEM || error == EIO || error == ESTALE;
+}
 
 std::string inHex(ByteView bytes) {
     static constexpr char digits[] = "0123456789abcdef";
@@ -45,7 +51,7 @@ std::string readKey(const Path& file) {
 // Several servers may start at once: the first one's key counts.
 std::string makeKey(const Path& file) {
     uint8_t random[32];
-    if (::RAND_bytes(random, sizeof random) != 1 || !makeFolders(file.parent_path())) return {};
+    if (::RAND_bytes(random, sizeof random) != 1 || !makeFolders(file.parent_path(), 0700)) return {};
     PendingFile out(file, 0600);
     if (out.write(inHex(random) + "\n") && !out.commitNew() && errno != EEXIST) return {};
     return readKey(file);
@@ -57,11 +63,17 @@ const std::string& installationKey() {
     static int told = 0;
     const std::lock_guard lock(mutex);
     if (!key.empty()) return key;
-    const Path file = settingsHome() / "quillmark/notes.key";
-    key = readKey(file);
-    if (key.empty() && errno == ENOENT) key = makeKey(file);
-    if (const int problem = key.empty() ? errno : 0; problem != std::exchange(told, problem) && problem != 0)
-        logger.error("no key for the server's own notes: ", file.native(), ": ", std::strerror(problem));
+    // Users that only run services may have no home.
+    int problem = 0;
+    for (const Path& folder : {settingsHome() / "quillmark", storeRoot()}) {
+        const Path file = folder / "notes.key";
+        key = readKey(file);
+        if (key.empty() && errno == ENOENT) key = makeKey(file);
+        problem = key.empty() ? errno : 0;
+        if (!problem || isPassing(problem) || fileFacts(file)) break;  // it counts as soon as it can be read
+    }
+    if (problem != std::exchange(told, problem) && problem != 0)
+        logger.error("no key for the server's own notes: ", std::strerror(problem));
     return key;
 }
 
@@ -136,11 +148,6 @@ void tellOfForeign(const Path& file, const FileFacts& facts) {
     const Path folder = std::filesystem::canonical(file.parent_path(), unknown);
     logger.warn((unknown ? file : folder / file.filename()).native(),
                 " isn't a note of this installation and doesn't count");
-}
-
-// Trouble of the machine or a share, which says nothing about the file.
-bool isPassing(int error) {
-    return error == EMFILE || error == ENFILE || error == ENOMEM || error == EIO || error == ESTALE;
 }
 
 std::string contentOf(const Path& opened, size_t limit) {

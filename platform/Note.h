@@ -4,8 +4,8 @@
 // sealed with a key that only this installation has, and what isn't sealed doesn't count: it is told once on
 // the console and left where it lies.
 //
-// The key is notes.key in the server's settings home, made when it is first needed. Servers that share
-// folders need the same one.
+// The key is notes.key in the server's settings home, or in its certificate store where its user has no home;
+// made when it is first needed. Servers that share folders need the same one.
 
 #include <optional>
 #include <string>

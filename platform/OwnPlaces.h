@@ -1,7 +1,7 @@
 #pragma once
 // What belongs to the server itself: certificates with their keys, its configuration and settings. Whoever
 // names a path to it (a row of a database, an index file) could have these signed, shown or replaced. So
-// SourceFile and TargetFile, through which everything goes that others have named, refuse them with EACCES.
+// SourceFile and TargetFile, through which everything goes that others have named, refuse them with EPERM.
 
 #include "platform/Files.h"
 

@@ -79,7 +79,7 @@ bool syncFolder(const Path& folder) {
 }
 
 PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
-    : target_(std::move(target)), keepsMode_(!mode) {
+    : target_(std::move(target)), keepsRights_(!mode) {
     const bool isGiven = mode && *mode != folderMode;
     const mode_t first = isGiven ? *mode : 0666;
     // A file without a name is gone when the process dies. Some file systems only have those with one.
@@ -94,13 +94,17 @@ PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
             break;
     }
     if (fd_ < 0 || (isGiven && ::fchmod(fd_, *mode) != 0)) error_ = errno;
-    if (!part_.empty()) keepMode();
+    if (!part_.empty()) keepRights();
 }
 
 // Of the file that is replaced, before anybody can see the new one's content.
-void PendingFile::keepMode() {
+void PendingFile::keepRights() {
     struct stat old;
-    if (keepsMode_ && ::stat(target_.c_str(), &old) == 0) ::fchmod(fd_, old.st_mode & accessRights);
+    if (!keepsRights_ || ::stat(target_.c_str(), &old) != 0) return;
+    // Only root may give files away; the group may be one of our own.
+    if (::fchown(fd_, old.st_uid, old.st_gid) != 0 && ::fchown(fd_, uid_t(-1), old.st_gid) != 0)
+        logger.debug("another group than before: ", target_.native());
+    ::fchmod(fd_, old.st_mode & accessRights);
 }
 
 PendingFile::~PendingFile() {
@@ -172,7 +176,7 @@ bool PendingFile::close() {
 bool PendingFile::commit() {
     if (!makeSafe()) return false;
     if (!part_.empty() || !linkAs(target_)) {
-        if (part_.empty()) keepMode();
+        if (part_.empty()) keepRights();
         if (!nameIt() || !close() || ::rename(part_.c_str(), target_.c_str()) != 0) return false;
         part_.clear();
     }

@@ -106,7 +106,7 @@ bool write(std::string_view key, std::string_view name, Value value) {
             text += '\n';
         }
     }
-    return makeFolders(file.parent_path()) && writeFile(file, bytesOf(text), 0600);
+    return makeFolders(file.parent_path(), 0700) && writeFile(file, bytesOf(text), 0600);
 }
 
 }

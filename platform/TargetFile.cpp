@@ -32,7 +32,7 @@ Descriptor openFolderOf(const Path& root, const Path& file) {
         if (folder < 0 && errno == ENOTDIR) errno = ELOOP;  // what is told of a link to a folder
     }
     if (folder < 0 || !isOurOwn(folder, file.filename())) return folder;
-    errno = EACCES;
+    errno = EPERM;
     return Descriptor();
 }
 

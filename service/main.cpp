@@ -5,7 +5,6 @@
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
-#include <sys/stat.h>
 #include <unistd.h>
 #include <wx/app.h>
 #include <wx/init.h>
@@ -122,12 +121,10 @@ bool FurnishHome(const Options& options, const platform::Path& config) {
     // Documents come from others, who are to reach nothing else until an operator lets them.
     constexpr std::pair<const char*, mode_t> folders[] = {
         {"in", 0777}, {"out", 0700}, {"error", 0700}, {"backup", 0700}, {"log", 0700}};
-    if (!platform::makeFolders(options.serviceHome)) return false;
-    for (const auto& [name, mode] : folders) {
-        const platform::Path folder = options.serviceHome / name;
-        ::mkdir(folder.c_str(), mode);  // one that exists keeps its own
-        if (!platform::makeFolders(folder)) return false;
-    }
+    // Who may write to the home itself could put another configuration there.
+    if (!platform::makeFolders(options.serviceHome, 0755)) return false;
+    for (const auto& [name, mode] : folders)
+        if (!platform::makeFolders(options.serviceHome / name, mode)) return false;
     const auto delivered = platform::readFile(options.appPath / "xml/filestore.xml");
     if (!delivered) return false;
     wxString text = cordelapi::text::fromBytes(platform::textOf(*delivered));

@@ -162,6 +162,66 @@ TEST_F(BaseEngine, SignedInItsPlaceADocumentKeepsItsRights) {
     EXPECT_EQ(facts.st_mode & 07777, 0640u);
 }
 
+// Others than its readers see neither the copy that waits nor what is written beside it. And one that was
+// replaced or deleted meanwhile doesn't come back.
+TEST_F(BaseEngine, WhatComesOfADocumentInItsOwnFolderIsForItsReaders) {
+    m_modes->SetBinaryMode(Modes::SMIME_EMBEDDED);
+    ASSERT_EQ(Start(), EngineSuccess);
+    const gid_t group = ::geteuid() == 0 ? 65534 : ::getegid();
+    for (const std::string name : {"a.pdf", "a.txt"})
+        for (const char* meanwhile : {"replaced", "deleted", "untouched"}) {
+            SCOPED_TRACE(name + " is " + meanwhile);
+            CTaskDescriptor task = Task(name, lab::onePagePdf("page"));
+            const fs::path file = m_home / "in" / name;
+            ASSERT_EQ(::chown(file.c_str(), uid_t(-1), group) + ::chmod(file.c_str(), 0640), 0);
+            task.document.setDestdir(Path("in"));
+            task.setDocumentFile(Path("in/" + name));
+            StagedDocument staged;
+            ASSERT_EQ(m_engine.SignStaged(&task, &m_result, staged), EngineSuccess);
+            struct stat facts {};
+            ASSERT_EQ(::stat(staged.Open().path().c_str(), &facts), 0);
+            EXPECT_EQ(facts.st_gid, group);
+            EXPECT_EQ(facts.st_mode & 0777, 0640u);
+            const bool isUntouched = *meanwhile == 'u';
+            if (!isUntouched) fs::remove(file);
+            if (*meanwhile == 'r') lab::writeFile(file, platform::bytesOf("newer"));
+            m_engine.Place(staged, &m_result);
+            EXPECT_EQ(m_result.result == LeftInPlace, !isUntouched);
+            EXPECT_EQ(fs::exists(file), *meanwhile != 'd');
+            EXPECT_EQ(Text("in/" + name) == "newer", *meanwhile == 'r');
+            EXPECT_EQ(fs::exists(m_home / "in/a.txt.p7m"), isUntouched && name == "a.txt");
+        }
+}
+
+// Remote services sign many at a time, after the settings of all were made.
+TEST_F(BaseEngine, EachDocumentShowsThePictureOfItsOwnPositionFile) {
+    struct : ISignatureHooks {
+    } hooks;
+    m_modes->SetPDFMode(Modes::PDF_VISIBLE_SIG);
+    SignatureSettings all(*m_core, Settings(*m_core));
+    std::vector<std::pair<CTaskDescriptor, CSignatureDescriptor>> documents;
+    lab::writeFile(m_home / "other.png", platform::bytesOf("private"));
+    for (const std::string picture : {"1.png", "2.png", "../other.png"}) {
+        if (picture.size() == 5) lab::writeFile(m_home / "in" / picture, platform::bytesOf(picture));
+        auto& [task, settings] = documents.emplace_back(Task("a.pdf"), all.For(FilePdf));
+        lab::writeFile(
+            m_home / "in/place.xml",
+            platform::bytesOf("<signatureposition><signatureappearance width='20' height='10'><background>" +
+                              picture + "</background></signatureappearance></signatureposition>"));
+        task.signaturePositionFile = Path("in/place.xml");
+        all.ApplyTask(task, settings, hooks);
+    }
+    const auto picture = [&](size_t document) {
+        const auto* shown = documents[document].second.getFormfields()->getBackground();
+        const auto data =
+            shown ? platform::readFile(cordelapi::text::path(shown->getContent())) : std::nullopt;
+        return data ? std::string(platform::textOf(*data)) : "none";
+    };
+    EXPECT_EQ(picture(0), "1.png");
+    EXPECT_EQ(picture(1), "2.png");
+    EXPECT_EQ(picture(2), "none");
+}
+
 TEST_F(BaseEngine, WorkersWaitWhilePausedAndLearnOfAStop) {
     ASSERT_EQ(Start(), EngineSuccess);
     EXPECT_TRUE(m_engine.WaitWhilePaused());

@@ -69,9 +69,32 @@ Server::~Server() {
     fs::remove_all(m_home, ignored);
 }
 
+void Server::belongTo(uid_t user) {
+    m_user = user;
+    fs::copy(get().store(), path("certificates"), fs::copy_options::recursive);
+    const std::string owner = std::to_string(user);
+    run({"chown", "-R", owner + ":" + owner, m_home});
+    run({"chmod", "755", m_home});
+    run({"chmod", "700", path("certificates"), path("certificates/MY")});
+    for (const char* folder : {"in", "out"}) run({"chmod", "-R", "u=rwX,g=rwXs,o=", path(folder)});
+}
+
 void Server::start() {
     const std::string program = platform::programFolder() / "QMService";
     std::vector<std::string> words = {program, "--run", "--svchome", m_home};
+    if (m_user) {
+        const std::string user = std::to_string(m_user);
+        const std::vector<std::string> asUser{
+            "/usr/bin/setpriv",
+            "--reuid=" + user,
+            "--regid=" + user,
+            "--clear-groups",
+            "/bin/sh",
+            "-c",
+            "umask 007; export HOME=\"$0\" QUILLMARK_STORE=\"$0/certificates\"; exec \"$@\"",
+            m_home};
+        words.insert(words.begin(), asUser.begin(), asUser.end());
+    }
     std::vector<char*> arguments, environment;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
@@ -88,7 +111,7 @@ void Server::start() {
                                      0600);
     posix_spawn_file_actions_adddup2(&actions, 1, 2);
     const int error =
-        posix_spawn(&m_process, program.c_str(), &actions, nullptr, arguments.data(), environment.data());
+        posix_spawn(&m_process, words[0].c_str(), &actions, nullptr, arguments.data(), environment.data());
     posix_spawn_file_actions_destroy(&actions);
     if (error) throw std::runtime_error("cannot start " + program);
 }

@@ -21,6 +21,10 @@ public:
     ~Server();
     Server(const Server&) = delete;
 
+    // For root: the server runs as this user, whose group may write to its folders "in" and "out", and has a
+    // certificate store in its home.
+    void belongTo(uid_t user);
+
     void start();
     // Ends it with a signal and tells its exit code, 128 + signal when it was killed.
     int stop(int signal);
@@ -40,6 +44,7 @@ public:
 
 private:
     std::filesystem::path m_home;
+    uid_t m_user = 0;
     pid_t m_process = 0;
 };
 

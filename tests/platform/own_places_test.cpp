@@ -16,8 +16,11 @@ TEST(OwnPlaces, AreOutOfReachForNamesOfOthers) {
     const struct {
         const char* name;
         bool isOurs;
-    } files[] = {{"certificates/MY/key.pem", true}, {"config.xml", true},        {"way/MY/key.pem", true},
-                 {"certificates2/a", false},        {"config.xml.pdf", false}};
+    } files[] = {{"certificates/MY/key.pem", true},
+                 {"config.xml", true},
+                 {"way/MY/key.pem", true},
+                 {"certificates2/a", false},
+                 {"config.xml.pdf", false}};
     fs::create_directory_symlink("certificates", home / "way");
     for (const auto& file : files) ASSERT_TRUE(writeFile(home / file.name, bytesOf("text")));
     keepToOurselves(home / "certificates/");
@@ -26,7 +29,7 @@ TEST(OwnPlaces, AreOutOfReachForNamesOfOthers) {
         const Path file = home / name;
         errno = 0;
         EXPECT_EQ(!SourceFile(file.parent_path(), file), isOurs) << name;
-        EXPECT_EQ(errno == EACCES, isOurs) << name;
+        EXPECT_EQ(errno == EPERM, isOurs) << name;
         EXPECT_EQ(!TargetFile(file.parent_path(), file), isOurs) << name;
     }
     fs::remove_all(home);

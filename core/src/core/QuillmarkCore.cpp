@@ -27,11 +27,14 @@ const platform::Logger logger("Quillmark.QuillmarkCore");
 void KeepToOurselves(const ApplicationContext& context) {
     using cordelapi::text::path;
     const platform::Path certificates = platform::storeRoot(), user = platform::settingsHome() / "quillmark";
-    for (const platform::Path& place :
-         std::initializer_list<platform::Path>{certificates, "/etc/quillmark", user / "settings",
-                                               user / "notes.key", path(context.GetConfigfile()),
-                                               path(context.GetReaderConfigLocation())})
+    for (const platform::Path& place : std::initializer_list<platform::Path>{
+             certificates, "/etc/quillmark", user / "settings", user / "notes.key",
+             path(context.GetConfigfile()), path(context.GetReaderConfigLocation())})
         platform::keepToOurselves(place);
+    for (const platform::Path& folder :
+         {platform::Path(path(context.GetConfigfile())).parent_path(), user.parent_path(), user})
+        if (const auto facts = platform::fileFacts(folder); facts && (facts->mode & 022) != 0)
+            logger.warn("others may replace the server's own settings: chmod go-w ", folder.native());
     const auto keys = platform::fileFacts(certificates / "MY");
     if (keys && (keys->mode & 077) != 0)
         logger.warn("others may look into the folder of the signing keys: chmod 700 ",

@@ -20,14 +20,19 @@ const platform::Logger logger("Quillmark.StagedDocument");
 
 constexpr const char* ending = ".processing";
 
-// Group and others, as far as new files can be read by them.
-uint32_t UsualReaders() {
-    static const mode_t mask = [] {
-        const mode_t now = ::umask(077);
-        ::umask(now);
-        return now;
-    }();
+// Of new files: group and others. Asked while no other thread runs that could make one meanwhile.
+const mode_t usualReaders = [] {
+    const mode_t mask = ::umask(077);
+    ::umask(mask);
     return 0044 & ~mask;
+}();
+
+// Whether somebody could read a new file in this folder who can't read the document.
+bool HasOtherReaders(const platform::Path& folder, const platform::FileFacts& document) {
+    if ((usualReaders & ~document.mode) != 0) return true;
+    if ((document.mode & S_IROTH) != 0 || (usualReaders & S_IRGRP) == 0) return false;
+    const auto facts = platform::fileFacts(folder);
+    return facts && document.group != (facts->mode & S_ISGID ? facts->group : ::getegid());
 }
 
 }
@@ -54,7 +59,7 @@ StagedDocument::StagedDocument(const TaskDocumentDescriptor& document, wxString 
     m_original = file;
     m_signed = original.opened();
     // Who may not read the one may not read the other. What is written there keeps the rights of this file.
-    if ((UsualReaders() & ~m_signed.mode) == 0) return;
+    if (!HasOtherReaders(copy.parent_path(), m_signed)) return;
     const platform::TargetFile place = Open();
     const platform::Descriptor made(place.path().c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
     if (made >= 0) platform::takeRights(place.path(), original.content());

@@ -104,9 +104,10 @@ SigningOutcome DocumentSigner::SignStaged(SigningSession& session, CTaskDescript
     }
     StagedDocument copy(document, target);
     TidyDaily(document);
-    // Where the folder goes away and comes back meanwhile, as network shares do, it is still the same one.
+    // Where the folder goes away and comes back meanwhile, as network shares do, it is still the same one. In
+    // the server's own places nothing can be signed, now or later.
     const platform::TargetFile place = copy.Open();
-    if (!place) return {EngineNotRunning, LeftInPlace};
+    if (!place && errno != EPERM) return {EngineNotRunning, LeftInPlace};
 
     if (session.WantsPinAgain() && !session.Reopen(SigningSession::GivePinAgain)) return noKey;
     CSignatureStatus status = session.Sign(content, place.path(), settings);

@@ -192,9 +192,11 @@ void SignatureSettings::ApplyPositions(const CTaskDescriptor& task, CSignatureDe
         // Who hands in a document would get any picture back that we may read.
         const platform::Path file = SettingPath(task.signaturePositionFile);
         const auto picture = platform::pathDirectlyIn(file.parent_path(), text::path(own.getImage()));
-        m_picture.emplace(file.parent_path(), picture.value_or(platform::Path()));
-        if (!*m_picture) logger.error("no picture beside ", file.native(), ": ", text::utf8(own.getImage()));
-        own.setImage(*m_picture ? text::fromPath(m_picture->content().native()) : wxString());
+        task.picture =
+            std::make_shared<platform::SourceFile>(file.parent_path(), picture.value_or(platform::Path()));
+        const bool isThere = bool(*task.picture);
+        if (!isThere) logger.error("no picture beside ", file.native(), ": ", text::utf8(own.getImage()));
+        own.setImage(isThere ? text::fromPath(task.picture->content().native()) : wxString());
     }
     own.assignSignaturPosition(settings);
 }

@@ -1,10 +1,8 @@
 #pragma once
 
 #include <array>
-#include <optional>
 
 #include "apiext/src/SignatureDescriptor.h"
-#include "platform/SourceFile.h"
 
 class CTaskDescriptor;
 class IEngineHost;
@@ -51,5 +49,4 @@ private:
     IEngineHost& m_core;
     Quillmark::Configuration::CConfiguration& m_config;
     std::array<Descriptor, Kinds> m_prepared;
-    mutable std::optional<platform::SourceFile> m_picture;  // of the present document's own appearance
 };

@@ -119,6 +119,8 @@ public:
     wxString digestAlgorithm;
     wxString signaturePositionFile;
     wxString parameterFile;
+    // Of the position file, opened when the settings are made: they name it as long as this task lives.
+    mutable std::shared_ptr<const platform::SourceFile> picture;
 
     // For remote signing services: the name that the signer gets to see (else the file's), and what the front
     // end wants to be passed on.
