@@ -15,7 +15,7 @@ function(server_library name folder)
   add_library(${name} SHARED ${sources})
   _server_target(${name} ${ARGN})
   install(TARGETS ${name} LIBRARY DESTINATION lib)
-  install(DIRECTORY ${CMAKE_SOURCE_DIR}/${folder}/ DESTINATION include/${folder} FILES_MATCHING PATTERN "*.h")
+  install(DIRECTORY ${CMAKE_SOURCE_DIR}/${folder}/ DESTINATION include/${folder} FILES_MATCHING REGEX "\\.(h|inc)$")
 endfunction()
 
 function(server_program name folder)

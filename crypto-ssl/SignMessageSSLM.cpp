@@ -61,8 +61,10 @@ unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string&
         refusal = card->InitPACE(accessNumber) && link.takesPins() ? noPIN : noPACE;
         return refusal == noPIN;
     };
-    // A card that is pulled out meanwhile has refused nothing.
-    if (!card->VerifyPIN(pin, prepare)) return fail(card->wasGone() ? noCard : refusal);
+    // A card that is pulled out meanwhile has refused nothing, but may have counted a wrong PIN: then it
+    // isn't one to wait for and give the PIN again.
+    if (!card->VerifyPIN(pin, prepare))
+        return fail(!card->wasGone() ? refusal : refusal == noPIN ? notSigned : noCard);
     error = 0;
     Bytes certificate = card->GetCertificate();
     return keep(std::make_shared<CardKey>(std::move(card), std::move(certificate)));

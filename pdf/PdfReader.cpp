@@ -236,7 +236,10 @@ void CPdf::RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset) {
         trailer.SetEncrypt(encrypt->value);
         m_encrypted = true;
     }
-    if (const auto id = ReadDictionaryEntry(&trailer, "/ID")) trailer.SetID(id->value);
+    // Updates repeat it, where one that doesn't end would take in what follows.
+    if (const auto id = ReadDictionaryEntry(&trailer, "/ID");
+        id && (!id->value.starts_with('[') || CPdfHelper::ReadArray(id->value)))
+        trailer.SetID(id->value);
     trailer.SetInfo(value("/Info"));
     trailer.SetRoot(value("/Root"));
     trailer.SetSize(numbers::first(value("/Size")).value_or(0));

@@ -194,10 +194,13 @@ const Font* Fonts::Find(Resources& resources, std::string_view name) {
     if (known != resources.known.end()) return known->second;
     const Font* font = nullptr;
     // Thousands of names could be looked up in a list of as many fonts.
-    m_pdf.Spend(resources.fonts.GetContentLen() + sizeof(Font));
+    m_pdf.Spend(resources.fonts.GetContentLen() + sizeof(*resources.known.begin()));
     if (const CPdfObj* obj = m_pdf.GetEntryObj(&resources.fonts, name)) {
         const auto [place, isNew] = m_fonts.try_emplace(obj);
-        if (isNew) place->second = readFont(m_pdf, *obj);
+        if (isNew) {
+            m_pdf.Spend(sizeof(Font));
+            place->second = readFont(m_pdf, *obj);
+        }
         font = &place->second;
     }
     resources.known.emplace(name, font);

@@ -177,7 +177,7 @@ bool CSignatureInfoItem::CheckPerson() const {
 }
 
 CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDescriptor& settings,
-                                     IProgressMonitor* monitor) {
+                                     IProgressMonitor* monitor) try {
     CSignatureInfo found;
     CPdf pdf;
     found.m_error = pdf.Open(text::path(file));
@@ -236,6 +236,10 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
         if (monitor) monitor->stepDone();
     }
     return found;
+} catch (const PdfBudget::Exceeded&) {
+    CSignatureInfo none;
+    none.m_error = PdfError::damaged;
+    return none;
 }
 
 CSignatureInfo CSignatureInfo::ofTiff(const wxString& file, const CVerificationDescriptor& settings) {

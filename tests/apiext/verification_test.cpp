@@ -613,6 +613,27 @@ TEST_F(Verification, OneSignatureOfMany) {
     EXPECT_FALSE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 2));
 }
 
+// Reading them all would take far more than the file holds.
+TEST_F(Verification, ThousandsOfSignaturesInOneLargeObject) {
+    std::string pdf = lab::onePagePdf("page");
+    const std::string last = pdf.substr(pdf.rfind("startxref") + 10);
+    std::string table = "xref\n10 3001\n";
+    for (int i = 10; i <= 3010; ++i) {
+        const std::string offset = std::to_string(pdf.size()), number = std::to_string(i);
+        table += std::string(10 - offset.size(), '0') + offset + " 00000 n \n";
+        pdf += number + " 0 obj\n" +
+               (i == 10 ? "<</Type/Sig/X(" + std::string(20'000, 'x') + ")>>" : "<</FT/Sig/V 10 0 R>>") +
+               "\nendobj\n";
+    }
+    const std::string start = std::to_string(pdf.size());
+    pdf += table + "trailer\n<</Size 3011/Root 1 0 R/Prev " + std::to_string(std::stoi(last)) +
+           ">>\nstartxref\n" + start + "\n%%EOF\n";
+    const wxString name = write("many.pdf", pdf);
+    EXPECT_FALSE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 0));
+    const auto result = m_provider.CheckEmbeddedSignatures(CInputDescriptor(name), all());
+    EXPECT_EQ(result->getErrorCode(), -1018);
+}
+
 namespace {
 
 // The elements with a text, as "path=text" lines; times of the report itself are left out.

@@ -182,7 +182,7 @@ TEST_F(SharedCard, HasRefusedNothingWhenItIsGone) {
     card->answers["0020"] = "";  // pulled out while it looks at the PIN
     int error = 0;
     EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error));
-    EXPECT_EQ(error, CSignMessage::noCard);
+    EXPECT_EQ(error, CSignMessage::notSigned);
     card->answers["0020"] = "6300";
     EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error));
     EXPECT_EQ(error, CSignMessage::noPIN);
@@ -238,7 +238,7 @@ TEST_F(SharedCard, GetsThePinThatSomebodyTypedBeforeAReset) {
         reader->card = other;
     };
     EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, "", "", error));
-    EXPECT_EQ(error, CSignMessage::noCard);
+    EXPECT_EQ(error, CSignMessage::notSigned);
     for (const std::string& command : other->commands()) EXPECT_FALSE(command.starts_with("0020"));
     config().usePINDialogCallback = false;
     config().pinDialogCallback = nullptr;

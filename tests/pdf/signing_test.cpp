@@ -270,6 +270,17 @@ TEST_F(PdfSigning, LargePagesThatPackWell) {
     EXPECT_EQ(CPdfSign().SignPDFFile(packed, invisible()), 0);
 }
 
+// It would leave the last section open, and viewers without a page.
+TEST_F(PdfSigning, ADamagedIdIsNotRepeated) {
+    const std::string packed = folder.file("packed.pdf"), out = folder.file("signed.pdf");
+    const std::string plain = folder.write("plain.pdf", samples::onePage());
+    ASSERT_EQ(lab::run({"qpdf", "--object-streams=generate", plain, packed}).code, 0);
+    std::string file = samples::read(packed);
+    file[file.rfind("/ID [<") + 8] = ']';
+    ASSERT_EQ(sign(folder.write("in.pdf", file), out), 0);
+    EXPECT_EQ(validations(out), std::vector{valid});
+}
+
 TEST_F(PdfSigning, CompressedMetadataAreWrittenPlainly) {
     const std::string data = flate::encode("<a/>");
     const std::string packed = samples::pdf({"<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R>>", pages, page,

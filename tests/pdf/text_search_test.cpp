@@ -71,6 +71,26 @@ TEST(PdfTextSearch, UsesTheFontOfTheDocument) {
     EXPECT_EQ(found.hits[0].y, 697);
 }
 
+TEST(PdfTextSearch, ThousandsOfPagesMayHaveManyFonts) {
+    constexpr int Pages = 4'000;
+    std::string kids, fonts, content = "BT 1 0 0 1 9 9 Tm ";
+    for (char name = 'A'; name <= 'T'; ++name) {
+        fonts += concat("/", name, " 4 0 R");
+        content += concat("/", name, " 9 Tf ");
+    }
+    std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "", stream(content + "(Sign) Tj ET"),
+                                     "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
+    for (int i = 0; i < Pages; ++i) {
+        kids += concat(objects.size() + 1, " 0 R ");
+        objects.push_back(
+            concat("<</Type/Page/Parent 2 0 R/Contents 3 0 R/Resources<</Font<<", fonts, ">>>>>>"));
+    }
+    objects[1] = concat("<</Type/Pages/Count ", Pages, "/Kids[", kids, "]>>");
+    const auto found = search(samples::pdf(objects), "Sign");
+    EXPECT_EQ(found.result, 0);
+    EXPECT_EQ(found.hits.size(), 100u);
+}
+
 TEST(PdfTextSearch, PagesThatCannotBeRead) {
     const std::string text = "BT /F1 12 Tf 100 700 Td (Sign) Tj ";
     auto found = search(document(text + "ET", text), "Sign");

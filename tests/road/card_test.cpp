@@ -176,6 +176,27 @@ TEST_F(CardRoad, AWrongPinIsTriedOnce) {
     EXPECT_EQ(server.files("in"), std::set<std::string>{"1.pdf"});
 }
 
+TEST_F(CardRoad, AWrongPinIsTriedOnceAlsoWhenTheCardIsPulledOutMeanwhile) {
+    struct SlowCard : SignatureCard {
+        std::optional<lab::Bytes> handle(const Command& command) override {
+            const auto answer = SignatureCard::handle(command);
+            if (triesLeft() < 3 && !isSeen.exchange(true)) std::this_thread::sleep_for(1s);
+            return answer;
+        }
+        std::atomic<bool> isSeen = false;
+    };
+    const auto card = std::make_shared<SlowCard>();
+    reader->insert(card);
+    Server server(cardWithPin("000000"));
+    server.drop("1.pdf", lab::onePagePdf("1"));
+    server.start();
+    for (int i = 0; i < 600 && !card->isSeen; ++i) std::this_thread::sleep_for(50ms);
+    reader->remove();
+    reader->insert(card);
+    EXPECT_TRUE(server.says("not signing")) << server.output();
+    EXPECT_EQ(card->triesLeft(), 2);
+}
+
 TEST_F(CardRoad, TwoServersTakeTurns) {
     reader->insert(card);
     Server one(cardWithPin(SignatureCard::pin)), other(cardWithPin(SignatureCard::pin));
