@@ -114,13 +114,18 @@ FolderLock::~FolderLock() {
     if (fd_ >= 0) ::close(fd_);
 }
 
+// Folders may hold a hundred thousand files, which are looked at each second.
+static bool isHidden(const std::string& path) {
+    return path[path.rfind('/') + 1] == '.';
+}
+
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit,
                              const std::function<bool(const fs::directory_entry&)>& wanted) {
     std::vector<Path> found;
     std::error_code error;
     for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
         std::error_code gone;
-        if (at->path().filename().native().starts_with('.')) continue;
+        if (isHidden(at->path().native())) continue;
         if (kind == Listing::files && !at->is_regular_file(gone)) continue;
         if (kind == Listing::folders && !at->is_directory(gone)) continue;
         if (wanted && !wanted(*at)) continue;
