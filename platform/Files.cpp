@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <spawn.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <sys/wait.h>
@@ -26,6 +25,11 @@ auto into(PendingFile& file) {
 mode_t modeOf(const Path& file, mode_t otherwise) {
     struct stat facts;
     return ::stat(file.c_str(), &facts) == 0 ? facts.st_mode & accessRights : otherwise;
+}
+
+// Folders may hold a hundred thousand files, which are looked at each second.
+bool isHidden(const std::string& path) {
+    return path[path.rfind('/') + 1] == '.';
 }
 
 bool isOnShare(int openFile) {
@@ -109,21 +113,13 @@ bool isBusy(const Path& file) {
     return in < 0 || writerOf(in) == Writer::some;
 }
 
-FolderLock::FolderLock(const Path& folder)
-    : fd_(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
-      ours_(fd_ < 0 || ::flock(fd_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) {}
-
-FolderLock::~FolderLock() {
-    if (fd_ >= 0) ::close(fd_);
-}
-
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit,
                              const std::function<bool(const fs::directory_entry&)>& wanted) {
     std::vector<Path> found;
     std::error_code error;
     for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
         std::error_code gone;
-        if (at->path().filename().native().starts_with('.')) continue;
+        if (isHidden(at->path().native())) continue;
         if (kind == Listing::files && !at->is_regular_file(gone)) continue;
         if (kind == Listing::folders && !at->is_directory(gone)) continue;
         if (wanted && !wanted(*at)) continue;

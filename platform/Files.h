@@ -129,21 +129,6 @@ enum class Writer { none, some, unknown };
 Writer writerOf(int openFile);
 bool isBusy(const Path& file);  // some writer; also when it is missing or may not be read
 
-// Keeps other processes that ask for it in the same way out of a folder. Where the file system has no such
-// locks, everybody gets it.
-class FolderLock {
-public:
-    explicit FolderLock(const Path& folder);
-    ~FolderLock();
-    FolderLock(const FolderLock&) = delete;
-    FolderLock& operator=(const FolderLock&) = delete;
-    bool isOurs() const { return ours_; }
-
-private:
-    int fd_;
-    bool ours_;
-};
-
 enum class Listing { files, folders, all };  // a link counts as what it leads to
 // Sorted by name, without hidden entries; at most `limit` entries that `wanted` accepts (0: all).
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit = 0,

@@ -208,7 +208,11 @@ OwnFile openOwnFile(const Path& file) {
             ::unlink(beside.c_str());
             return {std::move(found)};
         }
-        if (::rename(beside.c_str(), file.c_str()) == 0) return {std::move(own), true};
+        const Path folder = beside.native() + "-folder";  // somebody has made one of this name
+        if (::rename(beside.c_str(), file.c_str()) == 0 ||
+            (errno == EISDIR && ::rename(file.c_str(), folder.c_str()) == 0 &&
+             ::rename(beside.c_str(), file.c_str()) == 0))
+            return {std::move(own), true};
         const int error = errno;
         ::unlink(beside.c_str());
         errno = error;
@@ -239,9 +243,12 @@ HeldNote::HeldNote(Path file) : file_(std::move(file)) {
 bool HeldNote::write(std::string_view content) {
     if (held_ < 0) return fail(EBADF);
     const std::string note = sealed(file_, content);
-    if (note.empty()) return fail(ENOKEY);
-    const ssize_t written = ::pwrite(held_, note.data(), note.size(), 0);
-    return written == ssize_t(note.size()) || (written >= 0 && fail(ENOSPC));
+    const ssize_t written = note.empty() ? -1 : ::pwrite(held_, note.data(), note.size(), 0);
+    if (written == ssize_t(note.size())) return true;
+    const int error = note.empty() ? ENOKEY : written < 0 ? errno : ENOSPC;
+    // What it said before no longer holds.
+    if (::ftruncate(held_, 0) != 0) ::unlink(file_.c_str());
+    return fail(error);
 }
 
 void HeldNote::giveBack() {

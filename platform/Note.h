@@ -42,7 +42,7 @@ public:
     bool isNew() const { return isNew_; }  // else a server was killed, or goes on without it
     // What its last holder has written, if it is sealed.
     const std::optional<std::string>& found() const { return found_; }
-    bool write(std::string_view content);
+    bool write(std::string_view content);  // after a failure there is none
 
     void giveBack();  // it turned out not to be ours: what a killed server has left is still needed
     void end();       // there is nothing more to say

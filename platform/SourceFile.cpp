@@ -15,6 +15,10 @@ std::string endingOf(uint64_t inode) {
     return "." + std::to_string(inode) + ".removed";
 }
 
+Path nameBefore(const std::string& hidden, uint64_t inode) {
+    return hidden.substr(1, hidden.size() - 1 - endingOf(inode).size());
+}
+
 // Where its name is taken again, the other one of two new documents gets a name of its own.
 void putBack(const Path& folder, const std::string& hidden, const Path& name, uint64_t inode) {
     const std::string other =
@@ -24,22 +28,19 @@ void putBack(const Path& folder, const std::string& hidden, const Path& name, ui
 
 }
 
-std::set<uint64_t> putBackHidden(const Path& folder) {
-    std::error_code error;
+Path hiddenName(const Path& file, uint64_t inode) {
+    const std::string name = file.filename(), ending = endingOf(inode);
+    return file.parent_path() / (name.ends_with(ending) ? name : "." + name.substr(0, 200) + ending);
+}
+
+void putBackHidden(const Path& folder) {
     std::vector<std::pair<std::string, uint64_t>> found;
-    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
-         at.increment(error)) {
-        const std::string name = at->path().filename();
-        if (!name.starts_with('.') || !name.ends_with(".removed")) continue;
-        const auto facts = fileFacts(at->path());
-        if (facts && name.ends_with(endingOf(facts->inode))) found.emplace_back(name, facts->inode);
+    for (const Path& file : hiddenFiles(folder, ".removed")) {
+        const auto facts = fileFacts(file);
+        if (facts && file.native().ends_with(endingOf(facts->inode)))
+            found.emplace_back(file.filename(), facts->inode);
     }
-    std::set<uint64_t> inodes;
-    for (const auto& [hidden, inode] : found) {
-        putBack(folder, hidden, hidden.substr(1, hidden.size() - 1 - endingOf(inode).size()), inode);
-        inodes.insert(inode);
-    }
-    return inodes;
+    for (const auto& [hidden, inode] : found) putBack(folder, hidden, nameBefore(hidden, inode), inode);
 }
 
 SourceFile::SourceFile(const Path& root, const Path& file)
@@ -71,7 +72,7 @@ bool SourceFile::remove() const {
     if (!isInPlace()) return false;
     // It goes out of the way before the last look: who replaces it, or begins to write to it, at this very
     // moment would lose that.
-    const std::string hidden = "." + name_.substr(0, 200) + endingOf(opened_.inode);
+    const std::string hidden = hiddenName(name_, opened_.inode);
     if (::renameat(folder_, name_.c_str(), folder_, hidden.c_str()) != 0) return false;
     struct stat there;
     const auto now = facts();
@@ -80,7 +81,8 @@ bool SourceFile::remove() const {
                         writer() != Writer::some;
     if (isOurs && ::unlinkat(folder_, hidden.c_str(), 0) == 0) return true;
     const int error = isOurs ? errno : ESTALE;
-    putBack("/proc/self/fd/" + std::to_string(int(folder_)), hidden, name_, opened_.inode);
+    putBack("/proc/self/fd/" + std::to_string(int(folder_)), hidden,
+            name_ == hidden ? nameBefore(hidden, opened_.inode) : Path(name_), opened_.inode);
     errno = error;
     return false;
 }

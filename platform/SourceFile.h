@@ -5,7 +5,6 @@
 
 #include <chrono>
 #include <map>
-#include <set>
 #include <string>
 
 #include "platform/Descriptor.h"
@@ -23,6 +22,7 @@ public:
 
     // For those who open files by name: leads to this content, whatever stands under its own name by now.
     Path content() const { return "/proc/self/fd/" + std::to_string(int(file_)); }
+    const std::string& name() const { return name_; }
     const FileFacts& opened() const { return opened_; }  // as it was then
     std::optional<FileFacts> facts() const { return fileFacts(file_); }
 
@@ -43,8 +43,10 @@ private:
 };
 
 // Puts documents back under their names that a server was just deleting when it was killed. For folders in
-// which no other works. Answers with their inodes.
-std::set<uint64_t> putBackHidden(const Path& folder);
+// which no other works.
+void putBackHidden(const Path& folder);
+// The name that one of them has meanwhile. Whoever knows that it is done with removes it by that.
+Path hiddenName(const Path& file, uint64_t inode);
 
 // Tells files that are still being written from whole ones. Where the system doesn't say (a foreign owner, a
 // network share), a file is busy until it has stayed the same before our eyes for `quiet`: its own times may

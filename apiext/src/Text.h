@@ -9,8 +9,10 @@
 
 namespace cordelapi::text {
 
-// Bytes of a file name, as the file system has them.
+// Bytes of a file name, as the file system has them: those that fromPath was given, also when they aren't
+// UTF-8. Everybody else gets a letter for each of these.
 std::string path(const wxString& text);
+wxString readable(const wxString& text);
 std::string utf8(const wxString& text);
 // What the flat functions take: ISO-8859-1, other characters as in der/TextEncoding.h.
 std::string latin1(const wxString& text);

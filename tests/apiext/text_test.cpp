@@ -26,6 +26,15 @@ TEST(Text, KeepsEveryCharacterWithoutALocale) {
     EXPECT_EQ(text::fromBytes(static_cast<const char*>(nullptr)), "");
 }
 
+// Also those that read alike, or look like what stands for such octets in a text.
+TEST(Text, NamesKeepTheirOctets) {
+    for (const char* name : {"/a/ü.pdf", "/a/\xFC.pdf", "/\xFC/ü \x80.pdf", "/\xED\xB2\x80", "\xC0\x80", ""})
+        EXPECT_EQ(text::path(text::fromPath(name)), name);
+    const wxString latin = text::fromPath("/\xFC/ü \x80");
+    EXPECT_EQ(text::utf8(latin), "/ü/Ã¼ €");
+    EXPECT_EQ(text::latin1(latin), "/\xFC/\xC3\xBC \x80");
+}
+
 TEST(Base64, CodesAllBytesAndStopsAtForeignCharacters) {
     const unsigned char bytes[] = {0xFF, 0x80, 0x00, 0xFE};
     EXPECT_EQ(Base64Coder::encodeBase64Byte(bytes, 4), "/4AA/g==");

@@ -342,10 +342,13 @@ TEST_F(BaseEngine, ConvertedImageReplacesNoDocument) {
     EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/b.tif.pdf"));
     EXPECT_FALSE(fs::exists(m_home / "in/b.tif.pdf"));  // nobody would know it from a document
 
-    lab::writeFile(m_home / "in/a.tif.pdf", platform::bytesOf("other document"));
-    EXPECT_EQ(Sign("a.tif"), EngineSuccess);
-    EXPECT_EQ(m_result.result, SignedWithFile);
-    EXPECT_EQ(Text("in/a.tif.pdf"), "other document");
+    for (const char* pdf : {"in/a.tif.pdf", "out/a.tif.pdf"}) {
+        lab::writeFile(m_home / pdf, platform::bytesOf("other document"));
+        EXPECT_EQ(Sign("a.tif"), EngineSuccess);
+        EXPECT_EQ(m_result.result, SignedWithFile);
+        EXPECT_EQ(Text(pdf), "other document");
+        fs::remove(m_home / pdf);
+    }
 }
 
 TEST_F(BaseEngine, TaskOverridesWhatIsConfigured) {

@@ -3,8 +3,6 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include <thread>
-
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreWorker.h"
@@ -21,6 +19,25 @@ using testing::IsEmpty;
 using testing::Pair;
 
 namespace {
+
+// Signs without a key.
+struct SigningEngine : FilestoreEngine {
+    int signatures = 0;
+    std::function<void(const std::string&)> onPlaced = [](const std::string&) {};
+
+    int GetState() override { return EngineRunning; }
+    int SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument& staged) override {
+        ++signatures;
+        task->processingMode = SignedInPdf;
+        staged = {task->document, task->document.getDestfile()};
+        staged.onPlaced = [this, name = platform::Path(cordelapi::text::path(staged.target)).filename()] {
+            onPlaced(name);
+        };
+        result->result = Signed;
+        return platform::copyFile(task->document.getSource().content(), staged.Open().path()) ? EngineSuccess
+                                                                                              : EngineFatal;
+    }
+};
 
 class Filestore : public Core {
 protected:
@@ -105,7 +122,7 @@ TEST_F(Filestore, ServersDoNotWorkInTheSameFolder) {
     Write("in/1.txt");
     Write("in/1.txt.TASK");
     FilestoreWorker worker = Worker(engine);
-    std::optional<platform::FolderLock> anotherServer(m_home / "in");
+    std::optional<platform::HeldNote> anotherServer(m_home / "in/.unfinished");
     worker.Scan();
     EXPECT_THAT(m_events.Take(), IsEmpty());
     anotherServer.reset();
@@ -113,44 +130,122 @@ TEST_F(Filestore, ServersDoNotWorkInTheSameFolder) {
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::BatchStatistics, 0, 0, 1)));
 }
 
-// As on network shares, where the system doesn't tell who writes.
-TEST_F(Filestore, DeliveredDocumentsOfAKilledServerAreFinishedWhenTheyWereLeftAlone) {
-    if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
-    FilestoreEngine engine;
+// What has left the output folder by then was delivered, wherever the sources are now.
+TEST_F(Filestore, WhatAKilledServerHadInHandIsFinishedAndNotSignedAgain) {
+    SigningEngine engine;
     ASSERT_EQ(Initialize(engine), EngineSuccess);
-    const std::string content = lab::onePagePdf("page");
-    std::vector<fs::path> sources;
-    for (const std::string name : {"a.pdf", "b.pdf"}) sources.push_back(Write("in/" + name, content));
-    const fs::path marker = Write("in/.unfinished");
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the clock of file times is coarse
-    for (const std::string name : {"a.pdf", "b.pdf"}) Write("out/" + name, content + "/ByteRange %%EOF\r\n");
-    fs::permissions(m_home, fs::perms(0755));
-    for (const char* folder : {"in", "out"}) fs::permissions(m_home / folder, fs::perms(0777));
+    const auto scan = [&](const char* folder) {
+        FilestoreWorker::Settings settings;
+        settings.input = m_home / "in";
+        settings.recursive = true;
+        settings.batchSize = 10;
+        FilestoreWorker(engine, FolderLocks(*m_core, m_home / "in", m_home / "out"), settings).Scan();
+        return platform::listFolder(m_home / folder, platform::Listing::files).size();
+    };
+    for (const char* name : {"in/c/1.pdf", "in/c/2.pdf", "in/c/3.pdf", "in/c/4.pdf"}) Write(name, name);
+    // As a kill at this moment.
+    engine.onPlaced = [](const std::string& name) {
+        if (name == "2.pdf") throw std::runtime_error("killed");
+    };
+    EXPECT_THROW(scan("in/c"), std::runtime_error);
+    const std::string inode = std::to_string(platform::fileFacts(m_home / "in/c/1.pdf")->inode);
+    fs::rename(m_home / "in/c/1.pdf", m_home / "in/c" / (".1.pdf." + inode + ".removed"));
+    fs::rename(m_home / "in/c", m_home / "in/renamed");
+    for (const char* name : {"out/c/1.pdf", "out/c/2.pdf"}) EXPECT_TRUE(fs::remove(m_home / name));
+    Write("in/renamed/1.pdf", "a new one");
+    Write("in/renamed/4.pdf", "changed");
 
-    ASSERT_EQ(::seteuid(65534), 0);
-    const bool atOnce = engine.FinishInterrupted(m_home / "in");
-    const bool isMarked = fs::exists(marker);
-    std::this_thread::sleep_for(std::chrono::milliseconds(10'100));
-    const bool later = engine.FinishInterrupted(m_home / "in");
-    ASSERT_EQ(::seteuid(0), 0);
-    EXPECT_TRUE(!atOnce && isMarked && later);
-    for (const fs::path& source : sources) EXPECT_FALSE(fs::exists(source)) << source;
-    EXPECT_FALSE(fs::exists(marker));
+    engine.onPlaced = [](const std::string&) {};
+    EXPECT_EQ(scan("in/renamed"), 0u);
+    EXPECT_EQ(engine.signatures, 6);
+    EXPECT_EQ(platform::listFolder(m_home / "out/c", platform::Listing::files),
+              std::vector<fs::path>{m_home / "out/c/3.pdf"});
+    EXPECT_EQ(platform::listFolder(m_home / "out/renamed", platform::Listing::files).size(), 2u);
+    EXPECT_FALSE(fs::exists(m_home / "in/renamed/.unfinished"));
+}
+
+// The killed server hadn't made its copies safe.
+TEST_F(Filestore, SourcesOfAKilledServerStayUntilTheirCopiesAreSafe) {
+    SigningEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    FilestoreWorker worker = Worker(engine);
+    Write("in/1.pdf", "document");
+    engine.onPlaced = [](const std::string&) { throw std::runtime_error("killed"); };
+    EXPECT_THROW(worker.Scan(), std::runtime_error);
+    lab::goodSyncs = 0;
+    worker.Scan();
+    EXPECT_EQ(lab::goodSyncs, -1);
+    EXPECT_TRUE(fs::exists(m_home / "in/1.pdf"));
+}
+
+// Copies that had their places needn't be there any more, and nobody may have taken them.
+TEST_F(Filestore, WhatWasInHandWhenTheMachineWentDownIsSignedAnew) {
+    SigningEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    FilestoreWorker worker = Worker(engine);
+    for (const char* name : {"in/1.pdf", "in/2.pdf"}) Write(name, name);
+    engine.onPlaced = [](const std::string&) { throw std::runtime_error("power failure"); };
+    EXPECT_THROW(worker.Scan(), std::runtime_error);
+    fs::remove(m_home / "out/1.pdf");
+    {
+        platform::HeldNote note(m_home / "in/.unfinished");
+        ASSERT_TRUE(note.found());
+        std::string text = *note.found();
+        ASSERT_TRUE(note.write(text.replace(0, text.find('\0'), "another start")));
+    }
+    engine.onPlaced = [](const std::string&) {};
+    worker.Scan();
+    EXPECT_EQ(engine.signatures, 4);
+    EXPECT_EQ(platform::listFolder(m_home / "out", platform::Listing::files).size(), 2u);
+    EXPECT_EQ(std::distance(fs::directory_iterator(m_home / "out"), {}), 2);  // nothing hidden
+}
+
+TEST_F(Filestore, OnlyTheDeletionOfADeliveredDocumentIsRepeated) {
+    const fs::path source = Write("in/1.pdf", "document");
+    const std::string inode = std::to_string(platform::fileFacts(source)->inode);
+    const fs::path obstacle = m_home / "in" / (".1.pdf." + inode + ".removed");
+    fs::create_directories(obstacle / "x");  // has the name that the document gets first
+    int signatures = 0, told = 0;
+    for (int start = 0; start < 3; ++start) {
+        SigningEngine engine;
+        ASSERT_EQ(Initialize(engine), EngineSuccess);
+        if (start == 2) fs::remove_all(obstacle);
+        for (int scan = 0; scan < 2; ++scan) Worker(engine).Scan();
+        signatures += engine.signatures;
+        for (const wxString& event : m_events.Take()) told += event == CMsg::Text(msg::SourceNotDeleted);
+        EXPECT_EQ(fs::exists(source), start < 2);
+    }
+    EXPECT_EQ(signatures, 1);
+    EXPECT_EQ(told, 1);
+    EXPECT_FALSE(fs::exists(m_home / "in/.unfinished"));
+}
+
+TEST_F(Filestore, NewDocumentsComeBeforeThoseThatStay) {
+    Settings(*m_core).GetSignatureMode()->SetBinaryMode(CSignatureModeDescriptor::IGNORED);
+    Settings(*m_core).GetSignatureMode()->SetPDFMode(CSignatureModeDescriptor::PDF_SIG);
+    SigningEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    for (const char* name : {"in/1.txt", "in/2.txt", "in/3.txt", "in/4.pdf"}) Write(name);
+    Worker(engine).Scan();
+    EXPECT_TRUE(fs::exists(m_home / "out/4.pdf"));
+}
+
+// Anybody may put things there that are called like the server's note.
+TEST_F(Filestore, ForeignNotesNeitherCountNorBlock) {
+    SigningEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    FilestoreWorker worker = Worker(engine);
+    Write("in/1.pdf", "document");
+    fs::create_directories(m_home / "in/.unfinished/x");
+    worker.Scan();
+    Write("in/2.pdf", "document");
+    Write("in/.unfinished", "");
+    worker.Scan();
+    EXPECT_EQ(engine.signatures, 2);
 }
 
 TEST_F(Filestore, WhatTheDiskMayHaveLostStaysAndIsNotDeliveredAtEachScan) {
-    struct : FilestoreEngine {
-        int signatures = 0;
-        int GetState() override { return EngineRunning; }
-        int Sign(CTaskDescriptor* task, SignResultDescriptor* result) override {
-            ++signatures;
-            task->processingMode = SignedInPdf;
-            result->signedFile = task->document.getDestfile();
-            result->result = Signed;
-            return platform::writeFile(cordelapi::text::path(result->signedFile), {}) ? EngineSuccess
-                                                                                      : EngineFatal;
-        }
-    } engine;
+    SigningEngine engine;
     ASSERT_EQ(Initialize(engine), EngineSuccess);
     Write("in/1.pdf", "document");
     FilestoreWorker worker = Worker(engine);
@@ -165,7 +260,7 @@ TEST_F(Filestore, WhatTheDiskMayHaveLostStaysAndIsNotDeliveredAtEachScan) {
 TEST_F(Filestore, AnswerWithoutASignedFileIsNoSignature) {
     struct : FilestoreEngine {
         int GetState() override { return EngineRunning; }
-        int Sign(CTaskDescriptor* task, SignResultDescriptor* result) override {
+        int SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument&) override {
             task->processingMode = SignedInPdf;
             if (task->document.getFilename() == "2.pdf") throw std::bad_alloc();
             result->result = Signed;
@@ -188,7 +283,7 @@ TEST_F(Filestore, DocumentsHaveTheReasonsOfTheirMetaFiles) {
     struct : FilestoreEngine {
         std::map<std::string, std::string> reasons;
         int GetState() override { return EngineRunning; }
-        int Sign(CTaskDescriptor* task, SignResultDescriptor* result) override {
+        int SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument&) override {
             reasons[task->document.getFilename().ToStdString()] = task->reason.ToStdString();
             result->result = Failed;
             return EngineFatal;
@@ -208,6 +303,20 @@ TEST_F(Filestore, DocumentsHaveTheReasonsOfTheirMetaFiles) {
     EXPECT_THAT(engine.reasons,
                 ElementsAre(Pair("1.pdf", "own"), Pair("2.pdf", "capital"), Pair("3.pdf", "all")));
     EXPECT_TRUE(fs::exists(m_home / "err/2.pdf (2).task"));
+}
+
+TEST_F(Filestore, OnlyTheMetaFileThatWasUsedGoesWithItsDocument) {
+    Settings(*m_core).GetFilestoreProperties()->SetUseMetafile(true);
+    SigningEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    for (const char* name : {"in/1.pdf", "in/1.pdf.task", "in/2.pdf", "in/2.pdf.task"}) Write(name, "first");
+    engine.onPlaced = [&](const std::string& name) {
+        if (name == "1.pdf") Write("in/1.pdf.task", "of the next");
+    };
+    Worker(engine).Scan();
+    EXPECT_EQ(platform::listFolder(m_home / "in", platform::Listing::files),
+              std::vector<fs::path>{m_home / "in/1.pdf.task"});
+    EXPECT_EQ(platform::textOf(*platform::readFile(m_home / "out/1.pdf.task")), "first");
 }
 
 TEST_F(Filestore, MetaFiles) {

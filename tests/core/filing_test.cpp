@@ -51,39 +51,20 @@ protected:
 
 }
 
-TEST_F(Filing, DocumentJoinsItsSignatureFile) {
+TEST_F(Filing, DocumentWaitsBesideItsPlaceForItsSignature) {
     Write("out/sub/a.txt", "of yesterday");
-    Write("out/sub/a.txt.p7s", "signature");
-    EXPECT_TRUE(filing::Deliver(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
-    EXPECT_EQ(Text("out/sub/a.txt"), "document");
+    const StagedDocument copy = filing::StageCopy(*m_core, Document(), Path("out/sub/a.txt.p7s"));
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(Text("out/sub" / copy.copy.filename()), "document");
+    EXPECT_EQ(Text("out/sub/a.txt"), "of yesterday");
 }
 
 TEST_F(Filing, SignatureOfAnotherDocumentStays) {
     Write("out/sub/a", "other document");
     Write("out/sub/a.txt", "its signature");
-    Write("out/sub/a.txt.txt", "signature");
-    EXPECT_FALSE(filing::Deliver(*m_core, Document(), Path("out/sub/a.txt.txt"), SignedDetached));
+    EXPECT_FALSE(filing::StageCopy(*m_core, Document(), Path("out/sub/a.txt.txt")));
     EXPECT_EQ(Text("out/sub/a.txt"), "its signature");
-    EXPECT_EQ(Text("out/sub/a.txt.txt"), "-");
     EXPECT_EQ(Text("in/sub/a.txt"), "document");
-}
-
-TEST_F(Filing, WhatHoldsItsSignatureNeedsNoCopyBesideIt) {
-    Write("out/sub/a.txt", "signed");
-    for (const auto& [file, mode] :
-         {std::pair("out/sub/a.txt", SignedInPdf), {"out/sub/a.txt.p7m", SignedEnveloped}}) {
-        EXPECT_TRUE(filing::Deliver(*m_core, Document(), Path(file), mode));
-        EXPECT_EQ(Text("out/sub/a.txt"), "signed");
-    }
-}
-
-TEST_F(Filing, SignedInPlaceStays) {
-    std::filesystem::create_symlink(m_home / "in", m_home / "same");
-    for (const char* folder : {"in", "same"})
-        for (const int mode : {SignedInPdf, SignedDetached}) {
-            EXPECT_TRUE(filing::Deliver(*m_core, Document(folder), Path("in/sub/a.txt"), mode));
-            EXPECT_EQ(Text("in/sub/a.txt"), "document");
-        }
 }
 
 // Who may drop documents could have our own secrets filed.
@@ -92,8 +73,7 @@ TEST_F(Filing, LinksAreNoDocuments) {
     std::filesystem::remove(m_home / "in/sub/a.txt");
     std::filesystem::create_symlink("../../secret", m_home / "in/sub/a.txt");
     const auto expectNothingFiled = [&] {
-        Write("out/sub/a.txt.p7s", "signature");
-        EXPECT_FALSE(filing::Deliver(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
+        EXPECT_FALSE(filing::StageCopy(*m_core, Document(), Path("out/sub/a.txt.p7s")));
         EXPECT_FALSE(filing::Backup(*m_core, Document()));
         EXPECT_FALSE(filing::Reject(*m_core, Document()));
         EXPECT_EQ(Text("out/sub/a.txt") + Text("err/sub/a.txt") + Text("bak/sub/a.txt"), "---");
@@ -110,12 +90,11 @@ TEST_F(Filing, LinksAreNoDocuments) {
 
 TEST_F(Filing, DeliveredDocumentsBelongToTheServer) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
-    Write("out/sub/a.txt.p7s", "signature");
-    const platform::Path source = m_home / "in/sub/a.txt", target = m_home / "out/sub/a.txt";
+    const platform::Path source = m_home / "in/sub/a.txt";
     ASSERT_EQ(::chown(source.c_str(), 65534, 65534) + ::chmod(source.c_str(), 0666), 0);
-    EXPECT_TRUE(filing::Deliver(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
+    const StagedDocument copy = filing::StageCopy(*m_core, Document(), Path("out/sub/a.txt.p7s"));
     struct stat facts {};
-    ASSERT_EQ(::stat(target.c_str(), &facts), 0);
+    ASSERT_EQ(::stat(copy.copy.c_str(), &facts), 0);
     EXPECT_EQ(facts.st_uid, 0u);
     EXPECT_EQ(facts.st_mode & 022, 0u);
 }
@@ -136,17 +115,10 @@ TEST_F(Filing, UndoesOnlyItsOwnWork) {
     EXPECT_EQ(Text("out/replaced"), "of somebody else");
 }
 
-TEST_F(Filing, NoSignatureStaysWithoutItsDocument) {
-    Write("out/sub/a.txt.p7s", "signature");
-    ASSERT_EQ(::unlink((m_home / "in/sub/a.txt").c_str()), 0);
-    EXPECT_FALSE(filing::Deliver(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
-    EXPECT_EQ(Text("out/sub/a.txt.p7s"), "-");
-}
-
 TEST_F(Filing, NothingIsLostWhenNoFolderTakesTheDocument) {
     Block("out");
     Block("err");
-    EXPECT_FALSE(filing::Deliver(*m_core, Document(), Path("out/sub/a.txt.p7s"), SignedDetached));
+    EXPECT_FALSE(filing::StageCopy(*m_core, Document(), Path("out/sub/a.txt.p7s")));
     EXPECT_FALSE(filing::Reject(*m_core, Document()));
     EXPECT_EQ(Text("in/sub/a.txt"), "document");
 }

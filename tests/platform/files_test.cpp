@@ -193,15 +193,6 @@ TEST_F(FilesTest, FileIsBusyUntilItsWriterHasClosedIt) {
     EXPECT_FALSE(isBusy(root / "slow"));
 }
 
-TEST_F(FilesTest, FolderIsLockedForOneAtATime) {
-    std::optional<FolderLock> first(root);
-    EXPECT_TRUE(first->isOurs());
-    EXPECT_FALSE(FolderLock(root).isOurs());
-    first.reset();
-    EXPECT_TRUE(FolderLock(root).isOurs());
-    EXPECT_TRUE(FolderLock(root / "missing").isOurs());
-}
-
 TEST_F(FilesTest, ListsInOrderWithoutHiddenEntries) {
     for (const char* name : {"c", "a", ".hidden", "b"}) put(name, "");
     makeFolders(root / "sub/deeper");

@@ -139,8 +139,10 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     EXPECT_EQ(server.stop(SIGTERM), 0);
 
     const fs::path out = server.path("out");
-    for (const std::string& name : {quoted, std::string("known.pdf"), std::string("a/b/deep.pdf"),
-                                    std::string("slow.pdf"), std::string("München/Straße.pdf")})
+    for (const std::string& name :
+         {quoted, std::string("known.pdf"), std::string("a/b/deep.pdf"), std::string("slow.pdf"),
+          std::string("M\xFCnchen/Stra\xDF"
+                      "e.pdf")})
         expectSigned(out / name);
     expectSigned(out / "with reason.pdf");
     EXPECT_THAT(text(out / "with reason.pdf"), AllOf(HasSubstr("/Reason (Pr\xFC"
@@ -151,8 +153,11 @@ TEST(Road, EachDocumentComesOutAsItsTypeIsConfigured) {
     EXPECT_THAT(text(out / "known.pdf"), HasSubstr("/SubFilter"));
     EXPECT_EQ(text(out / "Größe.txt"), "Größe: 3,5 m");
     EXPECT_TRUE(lab::cmsVerifies(out / "Größe.txt.p7s", out / "Größe.txt"));
-    EXPECT_EQ(text(out / "Größe (2).txt"), "another document whose name reads alike");
-    EXPECT_TRUE(lab::cmsVerifies(out / "Größe (2).txt.p7s", out / "Größe (2).txt"));
+    const std::string latin =
+        "Gr\xF6\xDF"
+        "e.txt";
+    EXPECT_EQ(text(out / latin), "another document whose name reads alike");
+    EXPECT_TRUE(lab::cmsVerifies(out / (latin + ".p7s"), out / latin));
     EXPECT_TRUE(lab::cmsVerifies(out / "order.xml.p7m"));
     EXPECT_FALSE(fs::exists(out / "order.xml"));
     EXPECT_TRUE(fs::exists(out / "with reason.pdf.task"));
@@ -331,7 +336,7 @@ TEST(Road, TimeStampServerGoesAndComesBack) {
 
 TEST(Road, EndsWithinABatchAndGoesOnAfterwards) {
     Server server;
-    const auto names = dropMany(server, 60);
+    const auto names = dropMany(server, 300);
     server.start();
     ASSERT_NO_FATAL_FAILURE(waitUntil(server, [&] { return server.files("out").size() >= 10; }));
     EXPECT_EQ(server.stop(SIGTERM), 0);
@@ -350,30 +355,41 @@ TEST(Road, EndsWithinABatchAndGoesOnAfterwards) {
     for (const auto& [name, time] : signedAt) EXPECT_EQ(fs::last_write_time(server.path("out") / name), time);
 }
 
-// Each document is signed once. `signature` is what the name of its signature file has more than its own.
+// Each document comes out once, though a client takes away at once what he sees. `signature` is what the name
+// of its signature file has more than its own.
 void killAtAnyMoment(Server& server, const std::string& signature) {
-    const auto names = dropMany(server, 200);
+    const auto names = dropMany(server, 300);
+    const fs::path taken = server.path("taken");
+    fs::create_directory(taken);
+    std::atomic<size_t> count = 0;
+    const auto take = [&] {
+        for (const std::string& name : server.files("out")) {
+            EXPECT_FALSE(fs::exists(taken / name)) << name << " came twice";
+            fs::rename(server.path("out") / name, taken / name);
+            ++count;
+        }
+    };
+    std::jthread client([&](const std::stop_token& enough) {
+        while (!enough.stop_requested()) take();
+    });
     std::mt19937 random{std::random_device()()};
-    std::map<std::string, fs::file_time_type> signedAt;
-    for (int kills = 0; kills < 8; ++kills) {
-        const size_t before = server.files("out").size();
+    for (int kills = 0; kills < 10; ++kills) {
+        const size_t before = count;
         server.start();
-        ASSERT_NO_FATAL_FAILURE(waitUntil(
-            server, [&] { return server.files("out").size() > before || server.files("in").empty(); }));
+        ASSERT_NO_FATAL_FAILURE(
+            waitUntil(server, [&] { return count > before || server.files("in").empty(); }));
         std::this_thread::sleep_for(std::chrono::microseconds(random() % 60'000));
         EXPECT_EQ(server.stop(SIGKILL), 128 + SIGKILL);
-        for (const std::string& name : names) {
-            const fs::path in = server.path("in") / name, out = server.path("out") / name;
-            if (fs::exists(in)) {
-                EXPECT_EQ(text(in), lab::onePagePdf(name));
-            }
-            if (!fs::exists(out) || !fs::exists(out.native() + signature)) continue;
-            const auto time = fs::last_write_time(out.native() + signature);
-            EXPECT_EQ(signedAt.emplace(name, time).first->second, time) << name << " was signed twice";
-        }
+        for (const std::string& name : server.files("in"))
+            EXPECT_EQ(text(server.path("in") / name), lab::onePagePdf(name));
     }
     server.start();
     ASSERT_TRUE(server.finishes()) << server.output();
+    server.stop(SIGTERM);
+    client = {};
+    take();
+    fs::remove_all(server.path("out"));
+    fs::rename(taken, server.path("out"));
     if (signature.empty()) return expectAllSigned(server, names);
     EXPECT_EQ(server.files("out").size(), 2 * names.size());
     EXPECT_THAT(server.files("error"), IsEmpty());
@@ -405,43 +421,6 @@ TEST(Road, ServersShareAFolder) {
     for (size_t at = 0; (at = said.find("Signature production was successful", at)) != said.npos; ++at)
         ++signatures;
     EXPECT_EQ(signatures, 100);
-}
-
-// One server was killed, and another shares its folder. After a power failure the signed copy may stand there
-// in parts.
-TEST(Road, InterruptedDocumentsAreFinishedOnlyWhereTheirSignedCopyIsWhole) {
-    Server server({metaFiles});
-    const auto names = dropMany(server, 3);
-    const fs::path whole = server.path("out/1000.pdf"), damaged = server.path("out/1001.pdf");
-    server.start();
-    ASSERT_TRUE(server.finishes()) << server.output();
-
-    std::optional<platform::FolderLock> otherServer(server.path("in"));
-    waitUntil(server, [&] { return otherServer.emplace(server.path("in")).isOurs(); });
-    lab::writeFile(server.path("in/.unfinished"), {});
-    dropMany(server, 2);
-    server.drop("1000.pdf.task", "<MetaInformation/>");
-    std::string content = text(damaged);
-    lab::writeFile(whole, platform::bytesOf(text(whole)));
-    // A new version on its way, which so far is the beginning of the old one.
-    const std::string page = lab::onePagePdf("1002.pdf");
-    const int writer = ::open(server.path("in/1002.pdf").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644);
-    ASSERT_EQ(::write(writer, page.data(), 300), 300);
-    lab::writeFile(server.path("out/1002.pdf"), platform::bytesOf(text(server.path("out/1002.pdf"))));
-    std::fill_n(content.begin() + ptrdiff_t(lab::onePagePdf("1001.pdf").size()) + 100, 2000, '\0');
-    lab::writeFile(damaged, platform::bytesOf(content));
-    const auto time = fs::last_write_time(whole);
-    // The other server was just deleting this one.
-    const std::string inode = std::to_string(platform::fileFacts(server.path("in/1000.pdf"))->inode);
-    fs::rename(server.path("in/1000.pdf"), server.path("in/.1000.pdf." + inode + ".removed"));
-    otherServer.reset();
-    ASSERT_TRUE(server.says("locked by another application")) << server.output();
-    ASSERT_EQ(::write(writer, page.data() + 300, page.size() - 300), ssize_t(page.size() - 300));
-    ::close(writer);
-    ASSERT_TRUE(server.finishes()) << server.output();
-    EXPECT_TRUE(fs::remove(server.path("out/1000.pdf.task")));
-    expectAllSigned(server, names);
-    EXPECT_EQ(fs::last_write_time(whole), time) << server.output();
 }
 
 TEST(Road, DocumentsWaitWhileTooManyFilesAreOpen) {

@@ -25,7 +25,8 @@ constexpr std::chrono::seconds pauseAfterWrongPassword{1};
 std::string BytesOf(const wxString& text) {
     std::string bytes;
     bytes.reserve(text.length());
-    for (const wxUniChar c : text) bytes += c.GetValue() <= 0xFF ? char(c.GetValue()) : '?';
+    for (const wxUniChar c : cordelapi::text::readable(text))
+        bytes += c.GetValue() <= 0xFF ? char(c.GetValue()) : '?';
     return bytes;
 }
 

@@ -77,7 +77,7 @@ protected:
     // Sign in two steps, for documents that go out together or not at all: each is signed and waits beside
     // its place, where Place brings it. One that is not placed leaves no trace. When Sign would leave a
     // document unsigned, nothing is staged. LeftInPlace means "not tried": when the engine runs again, do so.
-    int SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument& staged);
+    virtual int SignStaged(CTaskDescriptor* task, SignResultDescriptor* result, StagedDocument& staged);
     int Place(StagedDocument& staged, SignResultDescriptor* result);
     // For files that go out with signed documents, and count as none.
     int PlaceCompanion(const StagedDocument& staged) { return m_documents->MoveIntoPlace(staged).answer; }

@@ -145,30 +145,23 @@ bool filing::HasSignature(const platform::Path& file) {
     return platform::fileFacts(file) && platform::fileFacts(file.native() + file.extension().native());
 }
 
-bool filing::Deliver(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
-                     int processingMode) {
-    if (!IsBeside(processingMode)) return true;
+StagedDocument filing::StageCopy(IEventLog& events, const TaskDocumentDescriptor& document,
+                                 const wxString& signature) {
     const platform::TargetFile place = PlaceOf(document.getDestdir(), PathOf(document.getDestfile()));
-    const platform::Path& target = place.path();
-    const platform::Path written = place.beside(PathOf(signedFile).filename());
     int problem = 0;
-    if (platform::fileFacts(written)) {
-        const platform::SourceFile& source = document.getSource();
-        if (IsSame(source, target)) return true;
-        if (IsSignatureOfAnother(target, written))
-            logger.error(PathOf(document.getDestfile()).native(),
-                         " is the signature of another document and stays");
-        else if (Moved(Copy(source, target), document, document.getDestfile()))
-            return true;
-        else
-            problem = errno;
-        // A signature without its document is of no use, and beside an older one it would be wrong.
-        ::unlink(written.c_str());
+    if (IsSignatureOfAnother(place.path(), PathOf(signature))) {
+        logger.error(PathOf(document.getDestfile()).native(),
+                     " is the signature of another document and stays");
+    } else {
+        StagedDocument copy(document, document.getDestfile());
+        if (Moved(Copy(document.getSource(), copy.Open().path()), document, document.getDestfile()))
+            return copy;
+        problem = errno;
     }
     events.LogEvent(event::Error, event::Postprocessing, document.getSourcefile(),
                     CMsg::Text(msg::SourceNotCopied));
     errno = problem;
-    return false;
+    return {};
 }
 
 bool filing::Reject(IEventLog& events, const TaskDocumentDescriptor& document) {

@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "core/src/filing/StagedDocument.h"
 #include "platform/SourceFile.h"
 #include "platform/TargetFile.h"
 
@@ -42,12 +43,10 @@ bool Backup(IEventLog& events, const TaskDocumentDescriptor& document);
 // Whether a signature file was handed in as a document, so that it has got one itself ("a.txt.p7s.p7s").
 bool HasSignature(const platform::Path& file);
 
-// After signing, when signedFile is there: copies the source to its destination file where the signature
-// stands beside it (processingMode says so). When that is not possible, the signature is gone again and
-// errno says why. The source may be deleted as soon as the copy is safe: for many documents at once that
-// costs hardly more than for one.
-bool Deliver(IEventLog& events, const TaskDocumentDescriptor& document, const wxString& signedFile,
-             int processingMode);
+// For a signature that will stand beside its document, under the name `signature`: stages a copy of the
+// document. Nothing, with an event, when that is not possible; errno says why.
+StagedDocument StageCopy(IEventLog& events, const TaskDocumentDescriptor& document,
+                         const wxString& signature);
 
 // Moves the source of a document that could not be signed to its error file. Another document of that name
 // that still lies there gets a number.

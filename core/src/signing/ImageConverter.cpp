@@ -4,6 +4,7 @@
 
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
+#include "core/src/filing/Filing.h"
 #include "core/src/filing/StagedDocument.h"
 #include "core/src/signing/EngineProgress.h"
 #include "core/src/vocabulary/ApplicationContext.h"
@@ -30,8 +31,11 @@ bool ImageConverter::Convert(CTaskDescriptor& task) {
     const platform::Path pdf = StagingPath(folder);
     // The converter goes by the extension, so the opened file gets a name that has it.
     const platform::SourceFile& opened = task.document.getSource();
-    // A PDF of that name is a document of its own, with the same place in the output folder.
-    const bool isFree = !platform::fileFacts(task.document.getSourcePath().native() + ".pdf");
+    // A PDF of that name is a document of its own, whether it was delivered or has yet to be.
+    const platform::Path target = text::path(task.document.getDestfile() + ".pdf");
+    const bool isFree = !platform::fileFacts(task.document.getSourcePath().native() + ".pdf") &&
+                        !platform::fileFacts(filing::PlaceOf(task.document.getDestdir(), target).path());
+    if (!isFree) logger.warn(target.native(), " is the place of another document, so the image stays one");
     const platform::Path named = pdf.native() + text::path("." + task.document.getExtension());
     const bool converted = isFree && !folder.empty() && opened &&
                            ::symlink(opened.content().c_str(), named.c_str()) == 0 &&

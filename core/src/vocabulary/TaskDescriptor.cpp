@@ -15,18 +15,24 @@ wxString Folder(wxString path) {
     return path;
 }
 
-int TypeOf(const wxString& filename, const wxString& extension) {
+wxString ExtensionOf(const wxString& filename) {
+    const int point = filename.Find('.', true);
+    return point <= 0 ? wxString() : filename.Mid(point + 1);
+}
+
+}
+
+FileType TypeOf(const wxString& filename) {
     if (filename.StartsWith(".")) return FileHidden;
-    static constexpr struct {
-        const char* extension;
-        int type;
+    static const struct {
+        wxString extension;
+        FileType type;
     } types[] = {{"pdf", FilePdf},    {"tif", FileImage}, {"tiff", FileImage}, {"jpg", FileImage},
                  {"jpeg", FileImage}, {"xml", FileXml},   {"dig", FileDigest}, {"digest", FileDigest}};
+    const wxString extension = ExtensionOf(filename);
     for (const auto& known : types)
         if (extension.IsSameAs(known.extension, false)) return known.type;
     return FileOther;
-}
-
 }
 
 void TaskDocumentDescriptor::setSourcedir(const wxString& folder) {
@@ -63,17 +69,11 @@ void TaskDocumentDescriptor::processFilename(const wxString& path) {
 }
 
 void TaskDocumentDescriptor::nameTargets() {
-    const int point = m_filename.Find('.', true);
-    m_extension = point <= 0 ? wxString() : m_filename.Mid(point + 1);
-    m_filetype = TypeOf(m_filename, m_extension);
+    m_extension = ExtensionOf(m_filename);
+    m_filetype = TypeOf(m_filename);
     m_destfile = m_destdir + m_pathoffset + m_filename;
     m_backupfile = m_backupdir + m_pathoffset + m_filename;
     m_errorfile = m_errordir + m_pathoffset + m_filename;
-}
-
-void TaskDocumentDescriptor::setTargetName(const wxString& name) {
-    m_filename = name;
-    nameTargets();
 }
 
 void TaskDocumentDescriptor::setConvertedFile(const platform::Path& pdf) {

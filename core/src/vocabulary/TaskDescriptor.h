@@ -22,6 +22,9 @@ enum FileType {
     FileDigest = 8,
 };
 
+// By its extension.
+FileType TypeOf(const wxString& filename);
+
 // A document and the names that derive from it: where it goes when signed, backed up or refused. Set the
 // folders first, then process a file name.
 class TaskDocumentDescriptor {
@@ -54,9 +57,6 @@ public:
     const wxString& getBackupfile() const { return m_backupfile; }
     const wxString& getErrorfile() const { return m_errorfile; }
     int getFiletype() const { return m_filetype; }
-
-    // Another name for all that comes of it.
-    void setTargetName(const wxString& name);
 
     // An image that was converted goes on as "image.tif.pdf", whose content lies somewhere else.
     void setConvertedFile(const platform::Path& pdf);

@@ -18,7 +18,7 @@ constexpr const char* ending = ".unfinished";
 class Writer {
 public:
     void add(std::string_view field) { m_text.append(field).push_back('\0'); }
-    void add(const wxString& field) { add(std::string_view(text::utf8(field))); }
+    void add(const wxString& field) { add(std::string_view(text::path(field))); }
     void add(int64_t number) { add(std::string_view(std::to_string(number))); }
     void add(const platform::FileFacts& facts) {
         add(int64_t(facts.inode));
@@ -104,7 +104,7 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
     batch.resumed = true;
     batch.index = in.field();
     batch.indexFacts = in.facts(batch.index);
-    batch.name = text::fromUtf8(in.field());
+    batch.name = text::fromPath(in.field());
     batch.size = int(in.number());
     batch.stored = in.number();
     if (const int64_t owner = in.number(); owner >= 0) batch.owner = uint32_t(owner);
@@ -118,8 +118,8 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
             StagedDocument& output = document.outputs.emplace_back();
             output.isPromised = true;
             output.copy = in.field();
-            output.source = text::fromUtf8(in.field());
-            output.target = text::fromUtf8(in.field());
+            output.source = text::fromPath(in.field());
+            output.target = text::fromPath(in.field());
         }
     }
     batch.indexFacts.changedNanoseconds = in.isAtEnd() ? 0 : in.number();  // older servers didn't write it

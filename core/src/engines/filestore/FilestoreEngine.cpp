@@ -90,6 +90,7 @@ int FilestoreEngine::Start(bool silent, const wxString& pin) {
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
 
+    if (m_settings->IsUseMetafile()) DropAbandoned(MetaFolder(), std::chrono::hours(24 * 7));
     FilestoreWorker::Settings settings;
     settings.input = m_input;
     settings.recursive = m_settings->IsRecursiveSearch();
@@ -118,12 +119,20 @@ bool FilestoreEngine::CanWork() {
     const unsigned problem = IsWritableFolder(m_input) ? OutputProblem(0) : msg::NoInputFolder;
     if (problem && problem != m_toldProblem) Complain(problem);
     m_toldProblem = problem;
+    ForgetGone();
+    return !problem;
+}
+
+// Seldom, since there may be many that stay.
+void FilestoreEngine::ForgetGone() {
+    const auto now = Clock::now();
+    if (now < m_tidied + std::chrono::minutes(1)) return;
+    m_tidied = now;
     std::erase_if(m_waiting, [](const auto& entry) { return !platform::fileFacts(entry.first); });
     std::erase_if(m_refused, [](const Path& entry) {
         std::error_code error;
         return !std::filesystem::exists(std::filesystem::symlink_status(entry, error));
     });
-    return !problem;
 }
 
 unsigned FilestoreEngine::OutputProblem(uint64_t size) const {
@@ -132,12 +141,19 @@ unsigned FilestoreEngine::OutputProblem(uint64_t size) const {
                                               : 0;
 }
 
-bool FilestoreEngine::IsWaiting(const Path& file) {
-    const auto found = m_waiting.find(file);
-    if (found == m_waiting.end()) return false;
-    if (found->second.busy) return IsBusy(platform::SourceFile(m_input, file));
-    return std::chrono::steady_clock::now() < found->second.until &&
-           found->second.facts == platform::fileFacts(file);
+FilestoreEngine::Turn FilestoreEngine::TurnOf(const Path& file) {
+    const auto found = m_waiting.find(file.native());
+    if (found != m_waiting.end()) return IsWaiting(file, found->second) ? Waiting : Last;
+    const int mode = GetSignatureSettings().ModeOf(TypeOf(text::fromBytes(file.filename().native())));
+    return mode == CSignatureModeDescriptor::IGNORED || mode == CSignatureModeDescriptor::COPY ? Last : First;
+}
+
+bool FilestoreEngine::IsWaiting(const Path& file, Stay& stay) {
+    if (stay.busy) return IsBusy(platform::SourceFile(m_input, file));
+    const auto now = Clock::now();
+    if (now < stay.nextLook) return true;
+    stay.nextLook = now + shortestWait;
+    return now < stay.until && stay.facts == platform::fileFacts(file);
 }
 
 void FilestoreEngine::Refuse(const Path& entry) {
@@ -146,9 +162,10 @@ void FilestoreEngine::Refuse(const Path& entry) {
 }
 
 void FilestoreEngine::LetWait(const Path& file, bool busy) {
-    Waiting& waiting = m_waiting[file];
-    waiting.facts = platform::fileFacts(file);
-    waiting.busy = busy;
-    waiting.pause = std::clamp(2 * waiting.pause, shortestWait, longestWait);
-    waiting.until = std::chrono::steady_clock::now() + waiting.pause;
+    Stay& stay = m_waiting[file.native()];
+    stay.facts = platform::fileFacts(file);
+    stay.busy = busy;
+    stay.pause = std::clamp(2 * stay.pause, shortestWait, longestWait);
+    stay.until = Clock::now() + stay.pause;
+    stay.nextLook = Clock::now() + shortestWait;
 }

@@ -2,26 +2,45 @@
 
 #include <deque>
 #include <set>
+#include <unordered_map>
 
 #include "core/src/engines/FolderEngine.h"
+#include "core/src/filing/StagedDocument.h"
 #include "core/src/vocabulary/TaskDescriptor.h"
-#include "platform/Files.h"
+#include "platform/Note.h"
 
 class CFilestoreProperties;
 
-// Documents that one scan takes from one folder, and what became of them.
+// What is done in one input folder while its note is ours: it keeps other servers out, and tells the next one
+// after a kill what was in hand.
 struct FilestoreBatch {
     // One that went through signing and still has its source in the input folder.
     struct Document {
         CTaskDescriptor task;
         platform::Path arrived;
-        wxString signedFile;  // empty: not signed
+        platform::SourceFile metaFile{{}, {}};  // that was used, and goes with the document
+        // What comes out: the signed copy, or the signature and the document; perhaps the meta file.
+        std::vector<StagedDocument> outputs{};
+        std::string noted{};  // what the note says of them, while that holds
+        // They have begun to get their places before: one that has gone has been delivered.
+        bool wasPlaced = false;
+        bool isDelivered = false;
         int result = Failed;
         bool reviewed = false;
+
+        const platform::SourceFile& GetSource() const {
+            return task.converted ? task.document.getOrigin() : task.document.getSource();
+        }
     };
 
-    wxString name;
+    FilestoreBatch(const platform::Path& input, platform::Path folder);
+
     platform::Path folder;
+    platform::TargetFile place;
+    platform::HeldNote note;
+    std::string undeleted;  // its part about delivered documents that can't be deleted
+
+    wxString name;
     int size = 0;
     int processed = 0;
     bool hasFolder = false;  // the one for its signed documents
@@ -42,28 +61,35 @@ public:
     wxString GetEngineName() override;
 
     // For the worker.
-    bool CanWork();                              // the operator is told once when one has gone or is full
-    bool IsWaiting(const platform::Path& file);  // it stayed, and nothing has changed since
-    void Refuse(const platform::Path& entry);    // what isn't a regular file; the operator is told once
-    FilestoreBatch StartBatch(const platform::Path& folder, int documents);
-    void EndBatch(FilestoreBatch& batch);
-    void SignDocument(const platform::Path& file, FilestoreBatch& batch);
-    // A server was killed in this folder; or it is at work there, as long as it holds the folder's lock.
+    bool CanWork();  // the operator is told once when one has gone or is full
+    // Waiting: it stayed, and nothing has changed since. Last: it was tried before, or stays whatever is
+    // done.
+    enum Turn { First, Last, Waiting };
+    Turn TurnOf(const platform::Path& file);
+    void Refuse(const platform::Path& entry);  // what isn't a regular file; the operator is told once
+    // A server was killed in this folder, or is at work there.
     static bool IsUnfinished(const platform::Path& folder);
-    // False while it doesn't show yet whether somebody writes to one of the documents: they wait.
-    bool FinishInterrupted(const platform::Path& folder);
+    void FinishInterrupted(FilestoreBatch& batch);
+    void StartBatch(FilestoreBatch& batch, int documents);
+    void SignDocument(const platform::Path& file, FilestoreBatch& batch);
+    void EndBatch(FilestoreBatch& batch);
+    void Leave(FilestoreBatch& batch);  // another server may work in its folder now
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     // A document that was looked at and stays in the input folder. Without a pause it would be tried and
     // reported at every scan, and enough of them would fill every batch.
-    struct Waiting {
+    struct Stay {
         std::optional<platform::FileFacts> facts;
         bool busy;
         std::chrono::seconds pause;
-        std::chrono::steady_clock::time_point until;
+        Clock::time_point until, nextLook;
     };
 
+    bool IsWaiting(const platform::Path& file, Stay& stay);
     bool CheckFolders();
+    void ForgetGone();
     bool IsReady(const platform::Path& file, const platform::SourceFile& source);
     void LetWait(const platform::Path& file, bool busy);
     // Why no signed document of this size can be written, as a message; 0 when it can.
@@ -71,29 +97,37 @@ private:
     bool WaitsForOutput(const platform::Path& file, uint64_t size);  // until that is solved
     bool WaitsForFolder(const CTaskDescriptor& task, const platform::Path& file, uint64_t size);
     bool Review(const wxString& document, const FilestoreBatch& batch);
-    CTaskDescriptor NewTask(const platform::Path& file);
-    FilestoreBatch::Document SignTask(CTaskDescriptor task);
+    using Document = FilestoreBatch::Document;
+    CTaskDescriptor NewTask(const platform::Path& file) const;
+    void SignTask(FilestoreBatch& batch, Document& document);
+    void Stage(Document& document);
+    void SignRemotely(FilestoreBatch& batch, Document& document);
+    bool HasToWait(const Document& document);  // since no document can be written
     static bool IsReplaced(const platform::SourceFile& source, const platform::Path& file);
+
     void FileDocuments(FilestoreBatch& batch);
-    int FileDocument(const FilestoreBatch::Document& document);
-    void ApplyMetaFile(CTaskDescriptor& task);
-    platform::SourceFile OpenMetaFile(const platform::Path& document) const;
-    void DeliverMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
-    void RejectMetaFile(const CTaskDescriptor& task, const platform::Path& arrived);
+    void PlaceDocument(FilestoreBatch& batch, Document& document);
+    int FileDocument(FilestoreBatch& batch, Document& document);
+    void DeleteSource(FilestoreBatch& batch, Document& document);
+
+    void ApplyMetaFile(Document& document);
+    void StageMetaFile(Document& document);
+    void RejectMetaFile(Document& document);
+    platform::Path MetaFolder() const;  // for used ones
     std::vector<platform::Path> UnscannedFolders() const;
-    bool IsDelivered(const CTaskDescriptor& task, const platform::Path& target, int64_t since) const;
-    void CreateRunning(const platform::Path& folder);
-    void MarkFinished(const platform::Path& folder);
+
+    static std::string NoteOf(const Document& document);
+    // What the next server has to know. Once copies are `placing`, one that has gone was delivered.
+    static void Note(FilestoreBatch& batch, bool placing);
+    void CreateRunning();
     void DeleteRunning();
 
     CFilestoreProperties* m_settings = nullptr;  // part of the base's configuration
     platform::Path m_input, m_output, m_error, m_backup;
-    CTaskDescriptor m_task;               // still without a document
-    std::atomic<bool> m_running = false;  // our markers stand in the folders
-    std::map<platform::Path, Waiting> m_waiting;
-    std::map<wxString, platform::Path>
-        m_names;  // whose they are in the output folder, where others look alike
+    CTaskDescriptor m_task;                           // still without a document
+    std::atomic<bool> m_running = false;              // our markers stand in the folders
+    std::unordered_map<std::string, Stay> m_waiting;  // by path
+    Clock::time_point m_tidied{};
     std::set<platform::Path> m_refused;
-    std::set<uint64_t> m_putBack;  // documents that a killed server was just deleting, by inode
-    unsigned m_toldProblem = 0;    // the message that was given
+    unsigned m_toldProblem = 0;  // the message that was given
 };

@@ -7,6 +7,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/filing/Filing.h"
+#include "core/src/remotesign/SignParams.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
@@ -26,17 +27,24 @@ bool FilestoreEngine::IsReplaced(const platform::SourceFile& source, const Path&
     return now && !now->isSameContent(source.opened());
 }
 
-// A source leaves the input folder only when its signed copy is safe from a power failure. For many documents
-// at once that costs hardly more than for one.
+// The copies get their places when the next server knows of them, and a source leaves the input folder only
+// when its copies are safe from a power failure. For many documents at once that costs hardly more than for
+// one.
 void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
+    if (batch.unfiled.empty()) return;
+    Note(batch, true);
+    for (Document& document : batch.unfiled)
+        if (!document.outputs.empty()) PlaceDocument(batch, document);
     const bool safe = platform::SyncTogether::settle();
     if (!safe)
         logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
-    for (const FilestoreBatch::Document& document : std::exchange(batch.unfiled, {})) {
+    std::deque<Document> documents = std::exchange(batch.unfiled, {});
+    if (!safe) Note(batch, false);
+    for (Document& document : documents) {
         int result = LeftInPlace;
         try {
-            if (safe || document.signedFile.empty())
-                result = FileDocument(document);
+            if (safe || !document.isDelivered)
+                result = FileDocument(batch, document);
             else
                 LetWait(document.arrived, false);  // while the disk fails, each scan would deliver it anew
         } catch (const std::exception& error) {
@@ -61,40 +69,91 @@ void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
     batch.filed = std::chrono::steady_clock::now();
 }
 
-int FilestoreEngine::FileDocument(const FilestoreBatch::Document& signedDocument) {
-    const auto& [task, arrived, signedFile, result, reviewed] = signedDocument;
-    const bool isSigned = !signedFile.empty();
-    const platform::SourceFile& source =
-        task.converted ? task.document.getOrigin() : task.document.getSource();
-    if (!isSigned && result == Skipped) {
-        if (platform::fileFacts(arrived)) LetWait(arrived, false);
+// With all that comes of it, or not at all.
+void FilestoreEngine::PlaceDocument(FilestoreBatch& batch, Document& document) {
+    filing::Outputs placed;
+    for (StagedDocument& output : document.outputs) {
+        const platform::TargetFile staged = output.Open();
+        const bool isStaged = platform::fileFacts(staged.path()).has_value();
+        // Who placed it may not have made it safe.
+        if (!isStaged && document.wasPlaced && platform::SyncTogether::takesOver(staged.beside(""))) continue;
+        const Path copy = output.copy;
+        SignResultDescriptor result;
+        const int answer = !isStaged         ? int(EngineNotRunning)
+                           : output.onPlaced ? Place(output, &result)
+                                             : PlaceCompanion(output);
+        output.copy.clear();
+        if (answer == EngineSuccess) {
+            if (&output != &document.outputs.back()) placed.Add(output.root, text::path(output.target));
+            continue;
+        }
+        output.copy = copy;
+        const bool isToBlame = answer == EngineUnsupported && !HasToWait(document);
+        document.result = isToBlame ? Failed : LeftInPlace;
+        if (!isStaged) LetWait(document.arrived, false);
+        std::vector<StagedDocument> outputs = std::exchange(document.outputs, {});
+        Note(batch, true);  // before they go: who takes it up again believes that what has gone was delivered
+        placed.Remove();
+        for (StagedDocument& each : outputs) each.isPromised = false;
+        return;
+    }
+    document.isDelivered = true;
+}
+
+int FilestoreEngine::FileDocument(FilestoreBatch& batch, Document& document) {
+    const platform::SourceFile& source = document.GetSource();
+    const TaskDocumentDescriptor& names = document.task.document;
+    const auto dropConverted = [&] {
+        if (document.task.converted) ::unlink(names.getSourcePath().c_str());
+    };
+    if (!document.isDelivered && document.result == Skipped) {
+        if (platform::fileFacts(document.arrived)) LetWait(document.arrived, false);
         return Skipped;
     }
 
     // Written anew while the old one was signed: the new document is not to be lost with its name.
-    const bool replaced = IsReplaced(source, arrived) || source.writer() == platform::Writer::some;
+    const bool replaced = IsReplaced(source, document.arrived) || source.writer() == platform::Writer::some;
     if (replaced)
-        GetCore()->LogEvent(event::Info, event::Signature, text::fromPath(arrived.native()),
+        GetCore()->LogEvent(event::Info, event::Signature, text::fromPath(document.arrived.native()),
                             CMsg::Text(msg::DocumentLocked));
-    if (replaced || (!isSigned && result == LeftInPlace)) {
-        if (task.converted) ::unlink(task.document.getSourcePath().c_str());
+    if (replaced || (!document.isDelivered && document.result == LeftInPlace)) {
+        dropConverted();
         return LeftInPlace;
     }
-
-    const auto remove = [&] { return source.remove() || errno == ENOENT; };
-    // What was converted is filed in place of its image.
-    const bool filed = isSigned ? remove()
-                                : filing::Reject(*GetCore(), task.document) &&
-                                      (!task.converted || (platform::SyncTogether::syncNow() && remove()));
-    if (task.converted) ::unlink(task.document.getSourcePath().c_str());
-    if (!filed) {
-        logger.error(arrived.native(), " stays: ", std::strerror(errno));
-        LetWait(arrived, false);
-    } else if (m_settings->IsUseMetafile()) {
-        if (isSigned)
-            OpenMetaFile(arrived).remove();
-        else
-            RejectMetaFile(task, arrived);
+    if (document.isDelivered) {
+        dropConverted();
+        DeleteSource(batch, document);
+        return document.result;
     }
-    return isSigned && filed ? result : Failed;
+
+    // What was converted is filed in place of its image.
+    const bool filed = filing::Reject(*GetCore(), names) &&
+                       (!document.task.converted ||
+                        (platform::SyncTogether::syncNow() && (source.remove() || errno == ENOENT)));
+    if (!filed) {
+        logger.error(document.arrived.native(), " stays: ", std::strerror(errno));
+        LetWait(document.arrived, false);
+    } else {
+        RejectMetaFile(document);
+    }
+    dropConverted();
+    return Failed;
+}
+
+// When that fails, it is tried again, and nothing else: the copies are safe, and somebody may have taken them
+// away.
+void FilestoreEngine::DeleteSource(FilestoreBatch& batch, Document& document) {
+    if (document.metaFile) document.metaFile.remove();
+    if (document.GetSource().remove() || errno == ENOENT) {
+        if (IsRemoteSigning()) CSignParams::deleteParamFileExists(text::fromPath(document.arrived.native()));
+        return;
+    }
+    if (errno == ESTALE) return;  // a new document has just taken its name
+    logger.error(document.arrived.native(), " stays: ", std::strerror(errno));
+    const bool isNews = !std::exchange(document.outputs, {}).empty();
+    if (isNews)
+        GetCore()->LogEvent(event::Error, event::Postprocessing, text::fromPath(document.arrived.native()),
+                            CMsg::Text(msg::SourceNotDeleted));
+    LetWait(document.arrived, false);
+    batch.undeleted += NoteOf(document);
 }

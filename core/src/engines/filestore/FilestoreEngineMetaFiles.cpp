@@ -17,26 +17,27 @@ const platform::Logger logger("Quillmark.FileStoreEngine");
 
 }
 
-platform::SourceFile FilestoreEngine::OpenMetaFile(const Path& document) const {
-    const auto open = [&](const wxString& extension) {
-        return platform::SourceFile(m_input, document.native() + "." + text::path(extension));
-    };
-    platform::SourceFile file = open(m_settings->GetMetaFileExt());
-    if (!file) file = open(m_settings->GetMetaFileExt().Upper());  // as some clients write all names
-    return file;
+Path FilestoreEngine::MetaFolder() const {
+    const wxString& folder = m_settings->GetMetaFileOutdir();
+    return folder.empty() ? m_output : filing::FolderOf(folder);
 }
 
-void FilestoreEngine::ApplyMetaFile(CTaskDescriptor& task) {
+void FilestoreEngine::ApplyMetaFile(Document& document) {
     const auto log = [this](const wxString& file, unsigned key) {
         GetCore()->LogEvent(event::Success, event::Signature, file, CMsg::Text(key));
     };
-    const Path& document = task.document.getSourcePath();
+    CTaskDescriptor& task = document.task;
     wxString name = task.document.getSourcefile() + "." + m_settings->GetMetaFileExt();
-    platform::SourceFile file = OpenMetaFile(document);
-    if (file) {
+    const auto open = [&](const wxString& extension) {
+        return platform::SourceFile(m_input, document.arrived.native() + "." + text::path(extension));
+    };
+    platform::SourceFile file = open(m_settings->GetMetaFileExt());
+    if (!file) file = open(m_settings->GetMetaFileExt().Upper());  // as some clients write all names
+    const bool isOwn = bool(file);
+    if (isOwn) {
         log(name, msg::MetaFileUsed);
     } else {
-        file = platform::SourceFile(m_input, document.parent_path() / ".params");
+        file = platform::SourceFile(m_input, document.arrived.parent_path() / ".params");
         if (!file) return;
         name = task.document.getDocumentdir() + "/.params";
         log(name, msg::FolderParametersUsed);
@@ -50,30 +51,35 @@ void FilestoreEngine::ApplyMetaFile(CTaskDescriptor& task) {
     } else {
         logger.warn("not a meta file, so reason and location are as configured: ", text::utf8(name));
     }
+    if (isOwn) document.metaFile = std::move(file);
 }
 
-// Copies it to the folder for used ones; it goes together with its document.
-void FilestoreEngine::DeliverMetaFile(const CTaskDescriptor& task, const Path& arrived) {
-    const platform::SourceFile file = OpenMetaFile(arrived);
-    if (!file) return;
+// For the folder for used ones; it goes together with its document.
+void FilestoreEngine::StageMetaFile(Document& document) {
     const wxString extension = "." + m_settings->GetMetaFileExt();
-    GetCore()->LogEvent(event::Success, event::Signature, text::fromPath(arrived.native()) + extension,
+    GetCore()->LogEvent(event::Success, event::Signature,
+                        text::fromPath(document.arrived.native()) + extension,
                         CMsg::Text(msg::MetaFileMoved));
-    const wxString& folder = m_settings->GetMetaFileOutdir();
-    const Path target = (folder.empty() ? m_output : filing::FolderOf(folder)) /
-                        text::path(task.document.getFilename() + extension);
-    if (filing::Copy(file, target)) return;
-    GetCore()->LogEvent(event::Error, event::Postprocessing, text::fromPath(target.native()),
-                        CMsg::Text(msg::MetaFileNotCopied));
-    filing::MoveBeside(file, m_error / target.filename());
+    const Path target = MetaFolder() / text::path(document.task.document.getFilename() + extension);
+    StagedDocument copy;
+    copy.root = MetaFolder();
+    copy.copy = StagingPath(copy.root);
+    copy.source = document.task.document.getSourcefile();
+    copy.target = text::fromPath(target.native());
+    if (filing::Copy(document.metaFile, copy.Open().path())) {
+        document.outputs.push_back(std::move(copy));
+        return;
+    }
+    GetCore()->LogEvent(event::Error, event::Postprocessing, copy.target, CMsg::Text(msg::MetaFileNotCopied));
+    RejectMetaFile(document);
 }
 
 // That of a document in another folder may have the same name.
-void FilestoreEngine::RejectMetaFile(const CTaskDescriptor& task, const Path& arrived) {
-    const platform::SourceFile file = OpenMetaFile(arrived);
+void FilestoreEngine::RejectMetaFile(Document& document) {
+    const platform::SourceFile file = std::exchange(document.metaFile, {{}, {}});
     if (!file) return;
     const wxString extension = "." + m_settings->GetMetaFileExt();
-    GetCore()->LogEvent(event::Success, event::Signature, text::fromPath(arrived.native()) + extension,
-                        CMsg::Text(msg::MetaFileUsed));
-    filing::MoveBeside(file, m_error / text::path(task.document.getFilename() + extension));
+    GetCore()->LogEvent(event::Success, event::Signature,
+                        text::fromPath(document.arrived.native()) + extension, CMsg::Text(msg::MetaFileUsed));
+    filing::MoveBeside(file, m_error / text::path(document.task.document.getFilename() + extension));
 }

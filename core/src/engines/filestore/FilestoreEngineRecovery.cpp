@@ -1,125 +1,177 @@
-// The marks of a running server, and what one that was killed left behind.
+// The marks of a running server, and how the next one goes on where it was killed.
 #include <unistd.h>
 
 #include <algorithm>
-#include <ctime>
+#include <cstring>
 #include <fstream>
+#include <sstream>
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/filing/Filing.h"
-#include "core/src/remotesign/SignParams.h"
+#include "platform/Log.h"
+#include "platform/Time.h"
 
 namespace text = cordelapi::text;
 using platform::Path;
 
 namespace {
 
-constexpr const char* runningIn = ".running.in";
-constexpr const char* runningOut = ".running.out";
-constexpr const char* unfinished = ".unfinished";
+const platform::Logger logger("Quillmark.FileStoreEngine");
 
-// Since the machine itself went down, files that nobody had synced may be damaged.
-bool IsOfThisBoot(const platform::FileFacts& file) {
-    timespec up;
-    ::clock_gettime(CLOCK_BOOTTIME, &up);
-    const time_t now = std::time(nullptr);
-    return file.modified > now - up.tv_sec && file.modified <= now;
+constexpr const char *runningIn = ".running.in", *runningOut = ".running.out", *unfinished = ".unfinished";
+constexpr const char *isSigning = "signing", *isPlacing = "placing";
+constexpr int64_t oldAge = 6 * 24 * 3600;  // staged copies are dropped after a week
+
+// Since the machine itself went down, files that nobody had synced may be damaged or gone.
+const std::string& ThisBoot() {
+    static const std::string id = [] {
+        std::string line;
+        std::ifstream file("/proc/sys/kernel/random/boot_id");
+        return std::getline(file, line), line;
+    }();
+    return id;
 }
 
-// A signed PDF begins with the whole document and ends like one. Between them no block may be missing.
-bool IsSignedCopy(const Path& copy, uint64_t copySize, const Path& source, uint64_t sourceSize) {
-    constexpr uint64_t mostAdded = 64 << 20;
-    if (sourceSize == 0 || copySize <= sourceSize || copySize - sourceSize > mostAdded ||
-        platform::commonStart(copy, source) != sourceSize)
-        return false;
-    std::string added(size_t(copySize - sourceSize), ' ');
-    std::ifstream end(copy, std::ios::binary);
-    end.seekg(std::streamoff(sourceSize));
-    return end.read(added.data(), std::streamsize(added.size())) && added.ends_with("%%EOF\r\n") &&
-           added.find("/ByteRange") != added.npos && added.find(std::string(512, '\0')) == added.npos;
+// Fields that each end with a NUL, the one octet that no path holds.
+void Put(std::string& note, const std::string& field) {
+    note.append(field).push_back('\0');
 }
+
+// One state of a file in the folder of the note.
+struct NotedFile {
+    std::string name;
+    uint64_t inode, size;
+    int64_t modified;
+
+    explicit NotedFile(const platform::SourceFile& file)
+        : name(file.name()),
+          inode(file.opened().inode),
+          size(file.opened().size),
+          modified(file.opened().modifiedNanoseconds) {}
+    explicit NotedFile(const auto& next)
+        : name(next()),
+          inode(std::strtoull(next().c_str(), nullptr, 10)),
+          size(std::strtoull(next().c_str(), nullptr, 10)),
+          modified(std::atoll(next().c_str())) {}
+
+    void PutInto(std::string& note) const {
+        Put(note, name);
+        for (const auto& number : {std::to_string(inode), std::to_string(size), std::to_string(modified)})
+            Put(note, number);
+    }
+    // A killed server may have been deleting it.
+    Path In(const Path& folder) const {
+        const Path hidden = platform::hiddenName(folder / name, inode);
+        const auto facts = platform::fileFacts(hidden);
+        return facts && facts->inode == inode ? hidden : folder / name;
+    }
+    bool Is(const platform::SourceFile& file) const {
+        const platform::FileFacts& facts = file.opened();
+        return file && facts.inode == inode && facts.size == size && facts.modifiedNanoseconds == modified;
+    }
+};
 
 }
 
-// Two markers tell other programs that documents are being processed. The third, in the very folder, tells
-// other servers, and us after a crash, whether what lies there may have been delivered.
-void FilestoreEngine::CreateRunning(const Path& folder) {
+FilestoreBatch::FilestoreBatch(const Path& input, Path folder)
+    : folder(std::move(folder)), place(input, this->folder / unfinished), note(place.path()) {}
+
+bool FilestoreEngine::IsUnfinished(const Path& folder) {
+    return platform::fileFacts(folder / unfinished).has_value();
+}
+
+std::string FilestoreEngine::NoteOf(const Document& document) {
+    std::string note;
+    NotedFile(document.GetSource()).PutInto(note);
+    NotedFile(document.metaFile).PutInto(note);
+    Put(note, std::to_string(document.outputs.size()));
+    for (const StagedDocument& output : document.outputs) {
+        Put(note, output.copy.native());
+        Put(note, text::path(output.target));
+    }
+    return note;
+}
+
+void FilestoreEngine::Note(FilestoreBatch& batch, bool placing) {
+    std::string note;
+    for (const std::string& field :
+         {ThisBoot(), std::to_string(platform::now().time), std::string(placing ? isPlacing : isSigning)})
+        Put(note, field);
+    note += batch.undeleted;
+    for (Document& document : batch.unfiled) {
+        if (document.outputs.empty()) continue;
+        if (document.noted.empty()) document.noted = NoteOf(document);
+        note += document.noted;
+    }
+    const bool isWritten = batch.note.write(note);
+    if (!isWritten)
+        logger.debug(batch.folder.native(),
+                     " has documents that would be signed again after a crash: ", std::strerror(errno));
+    for (Document& document : batch.unfiled)
+        for (StagedDocument& output : document.outputs) output.isPromised = isWritten;
+}
+
+// A document whose copies are there, or were in place before, is as good as signed by us. All others are
+// signed anew: after a power failure, after a long time, and where somebody has changed the document.
+void FilestoreEngine::FinishInterrupted(FilestoreBatch& batch) {
+    std::istringstream note(batch.note.found().value_or(""));
+    const auto next = [&note] {
+        std::string field;
+        std::getline(note, field, '\0');
+        return field;
+    };
+    const bool isOfThisBoot = next() == ThisBoot();
+    const bool isYoung = platform::now().time - std::atoll(next().c_str()) < oldAge;
+    const bool wasPlaced = next() == isPlacing;
+    const auto isThere = [&](const StagedDocument& output) {
+        const platform::TargetFile copy = output.Open();
+        return copy && (wasPlaced || platform::fileFacts(copy.path()));
+    };
+    while (note.peek() != EOF) {
+        const NotedFile source(next), metaFile(next);
+        const Path file = source.In(batch.folder);
+        Document document{.task = NewTask(file), .arrived = file, .wasPlaced = wasPlaced, .result = Signed};
+        platform::SourceFile companion(m_input, metaFile.In(batch.folder));
+        if (metaFile.Is(companion)) document.metaFile = std::move(companion);
+        for (int outputs = std::atoi(next().c_str()); outputs > 0; --outputs) {
+            StagedDocument& output = document.outputs.emplace_back();
+            output.copy = next();
+            output.target = text::fromPath(next());
+            output.source = document.task.document.getSourcefile();
+            // Those of a server with other folders lead nowhere.
+            output.root = platform::isBelow(m_output, output.copy) ? m_output : MetaFolder();
+        }
+        if (!source.Is(document.GetSource())) continue;
+        if (document.outputs.empty()) {
+            if (TurnOf(document.arrived) == Waiting)
+                batch.undeleted += NoteOf(document);
+            else
+                DeleteSource(batch, document);
+        } else if (isOfThisBoot && isYoung && std::ranges::all_of(document.outputs, isThere)) {
+            batch.unfiled.push_back(std::move(document));
+        }
+    }
+    FileDocuments(batch);
+    platform::putBackHidden(batch.place.beside(""));
+}
+
+void FilestoreEngine::Leave(FilestoreBatch& batch) {
+    if (batch.undeleted.empty())
+        batch.note.end();
+    else
+        Note(batch, false);
+}
+
+void FilestoreEngine::CreateRunning() {
     if (m_running.exchange(true)) return;
     platform::createExclusive(m_input / runningIn);
     platform::createExclusive(m_output / runningOut);
-    platform::createExclusive(platform::TargetFile(m_input, folder / unfinished).path());
 }
 
 void FilestoreEngine::DeleteRunning() {
     m_running = false;
     ::unlink((m_input / runningIn).c_str());
     ::unlink((m_output / runningOut).c_str());
-}
-
-void FilestoreEngine::MarkFinished(const Path& folder) {
-    ::unlink(platform::TargetFile(m_input, folder / unfinished).path().c_str());
-}
-
-bool FilestoreEngine::IsUnfinished(const Path& folder) {
-    return platform::fileFacts(folder / unfinished).has_value();
-}
-
-// Whether all that signing makes of a document was written to the output folder since that time. Only
-// enveloping signatures aren't recognised.
-bool FilestoreEngine::IsDelivered(const CTaskDescriptor& task, const Path& target, int64_t since) const {
-    const platform::SourceFile& source = task.document.getSource();
-    const platform::FileFacts& facts = source.opened();
-    const auto isOurs = [&](const std::optional<platform::FileFacts>& written) {
-        return written && written->modifiedNanoseconds >= since;
-    };
-    const auto written = platform::fileFacts(target);
-    if (!isOurs(written)) return false;
-    if (written->size != facts.size) return IsSignedCopy(target, written->size, source.content(), facts.size);
-    const wxString& extension = task.document.getSigfileExt(&GetSignatureSettings().For(task));
-    return isOurs(platform::fileFacts(target.native() + "." + text::path(extension))) &&
-           platform::commonStart(target, source.content()) == facts.size;
-}
-
-// A server that was killed leaves its marker behind, and perhaps sources of documents that had just reached
-// the output folder. They are filed now instead of being signed again. What somebody is writing, or has
-// written since, is a new version.
-bool FilestoreEngine::FinishInterrupted(const Path& folder) {
-    m_putBack.merge(platform::putBackHidden(platform::TargetFile(m_input, folder / unfinished).beside("")));
-    const auto begun = platform::fileFacts(folder / unfinished);
-    std::vector<CTaskDescriptor> finished;
-    bool isClear = true;
-    platform::SyncTogether together;
-    if (begun && IsOfThisBoot(*begun))
-        for (const Path& file : platform::listFolder(folder, platform::Listing::files)) {
-            CTaskDescriptor task = NewTask(file);
-            const platform::TargetFile place =
-                filing::PlaceOf(task.document.getDestdir(), text::path(task.document.getDestfile()));
-            const platform::SourceFile& source = task.document.getSource();
-            if (!source) continue;
-            // The copy is younger than its document; but what was just being deleted has changed since, by
-            // its name.
-            int64_t since = begun->modifiedNanoseconds;
-            if (!m_putBack.contains(source.opened().inode))
-                since = std::max(since, source.opened().changedNanoseconds + 1);
-            if (!IsDelivered(task, place.path(), since)) continue;
-            if (IsBusy(source))
-                isClear &= source.writer() != platform::Writer::unknown;
-            else if (platform::SyncTogether::takesOver(place.beside("")))
-                finished.push_back(std::move(task));
-        }
-    if (!isClear) return false;
-    m_putBack.clear();
-    if (m_settings->IsUseMetafile())
-        for (const CTaskDescriptor& task : finished) DeliverMetaFile(task, task.document.getSourcePath());
-    if (!together.sync()) finished.clear();
-    for (const CTaskDescriptor& task : finished) {
-        const platform::SourceFile& source = task.document.getSource();
-        if (source.facts() != source.opened() || !source.remove()) continue;
-        if (m_settings->IsUseMetafile()) OpenMetaFile(task.document.getSourcePath()).remove();
-        if (IsRemoteSigning()) CSignParams::deleteParamFileExists(task.document.getSourcefile());
-    }
-    MarkFinished(folder);
-    return true;
 }

@@ -1,4 +1,5 @@
 // A document's way from the input folder to its signed copy.
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -22,25 +23,27 @@ const platform::Logger logger("Quillmark.FileStoreEngine");
 // How many signed documents may wait for being made safe, and how long.
 constexpr size_t mostUnfiled = 64;
 constexpr std::chrono::seconds longestUnfiled{1};
-constexpr size_t mostNames = 100'000;
+
+// Such as "a.txt" and "a.txt.p7s": what one of them leaves in the output folder matters for the other.
+bool MayMeet(const Path& one, const Path& other) {
+    const auto isFrom = [](const std::string& longer, const std::string& name) {
+        return longer.size() > name.size() && longer[name.size()] == '.' && longer.starts_with(name);
+    };
+    return isFrom(one.native(), other.native()) || isFrom(other.native(), one.native());
+}
 
 }
 
-FilestoreBatch FilestoreEngine::StartBatch(const Path& folder, int documents) {
-    FilestoreBatch batch;
-    batch.folder = folder;
-    if (m_names.size() > mostNames) m_names.clear();
+void FilestoreEngine::StartBatch(FilestoreBatch& batch, int documents) {
     batch.name = wxDateTime::Now().Format("batch-qm-%d%m%Y%H%M%S");
     batch.size = documents;
     GetCore()->LogEvent(event::Success, event::Signature,
                         CMsg::Format(msg::BatchStarts, batch.name, documents));
-    return batch;
 }
 
 void FilestoreEngine::EndBatch(FilestoreBatch& batch) {
     FileDocuments(batch);
     if (m_running) DeleteRunning();
-    MarkFinished(batch.folder);
     const auto log = [this](const wxString& text) {
         GetCore()->LogEvent(event::Success, event::Signature, text);
     };
@@ -58,15 +61,9 @@ bool FilestoreEngine::Review(const wxString& document, const FilestoreBatch& bat
     return IsConfirmed(*GetCore(), request, m_settings->IsOpenDocuments() ? m_settings : nullptr);
 }
 
-// Two names in different encodings may read alike. Then the second gets a number, wherever its document goes.
-CTaskDescriptor FilestoreEngine::NewTask(const Path& file) {
+CTaskDescriptor FilestoreEngine::NewTask(const Path& file) const {
     CTaskDescriptor task = m_task;
     task.document.processFile(file);
-    if (task.document.getSourcefile().IsAscii()) return task;
-    const Path name = text::path(task.document.getFilename());
-    for (int number = 2; m_names.try_emplace(task.document.getDestfile(), file).first->second != file;
-         ++number)
-        task.document.setTargetName(text::fromPath(filing::Numbered(name, number).native()));
     return task;
 }
 
@@ -108,12 +105,18 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         }
         batch.hasFolder = true;
     }
-    CreateRunning(batch.folder);
-    batch.unfiled.push_back(SignTask(std::move(task)));
-    batch.unfiled.back().reviewed = reviewed;
-    if (batch.unfiled.size() >= mostUnfiled ||
+    CreateRunning();
+    if (std::ranges::any_of(batch.unfiled,
+                            [&](const Document& other) { return MayMeet(file, other.arrived); }))
+        FileDocuments(batch);
+    batch.unfiled.push_back({.task = std::move(task), .arrived = file, .reviewed = reviewed});
+    SignTask(batch, batch.unfiled.back());
+    // What a remote signer has confirmed is in its place by now.
+    if (IsRemoteSigning() || batch.unfiled.size() >= mostUnfiled ||
         std::chrono::steady_clock::now() - batch.filed >= longestUnfiled)
         FileDocuments(batch);
+    else if (!batch.unfiled.back().outputs.empty())
+        Note(batch, false);
 }
 
 bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size) {
@@ -137,37 +140,83 @@ bool FilestoreEngine::WaitsForFolder(const CTaskDescriptor& task, const Path& fi
     return true;
 }
 
-FilestoreBatch::Document FilestoreEngine::SignTask(CTaskDescriptor task) {
-    const Path arrived = task.document.getSourcePath();
-    const wxString name = task.document.getSourcefile();
-    const uint64_t size = task.document.getSource().opened().size;
-    SignResultDescriptor result;
+bool FilestoreEngine::HasToWait(const Document& document) {
+    const uint64_t size = document.GetSource().opened().size;
+    return WaitsForOutput(document.arrived, size) || !platform::canOpenFiles() ||
+           WaitsForFolder(document.task, document.arrived, size);
+}
+
+void FilestoreEngine::SignTask(FilestoreBatch& batch, Document& document) {
     try {
-        if (m_settings->IsUseMetafile()) ApplyMetaFile(task);
-        if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), task.document);
-        IsRemoteSigning() ? SignRemote(&task, &result) : Sign(&task, &result);
-        if (result.result == AwaitsSigner) {
-            LetWait(arrived, false);
-            result.result = LeftInPlace;
-        } else if (!result.signedFile.empty()) {
-            if (!filing::Deliver(*GetCore(), task.document, result.signedFile, task.processingMode)) {
-                // Asked now: without the signature there may be room again, but not for both.
-                const bool isFull = errno == ENOSPC || errno == EDQUOT;
-                if (isFull) LetWait(arrived, false);
-                result.signedFile.clear();
-                result.result = isFull ? LeftInPlace : Failed;
-            } else if (m_settings->IsUseMetafile()) {
-                DeliverMetaFile(task, arrived);
-            }
-        }
+        if (m_settings->IsUseMetafile()) ApplyMetaFile(document);
+        if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), document.task.document);
+        IsRemoteSigning() ? SignRemotely(batch, document) : Stage(document);
+        if (!document.outputs.empty() && document.metaFile) StageMetaFile(document);
     } catch (const std::exception& error) {  // such as a file larger than the memory
-        logger.error(arrived.native(), ": ", error.what());
-        GetCore()->LogEvent(event::Error, event::Signature, name, CMsg::Text(msg::NotSignable));
-        result.signedFile.clear();
-        result.result = Failed;
+        logger.error(document.arrived.native(), ": ", error.what());
+        GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(document.arrived.native()),
+                            CMsg::Text(msg::NotSignable));
+        document.outputs.clear();
+        document.result = Failed;
     }
-    if (result.result == Failed &&
-        (WaitsForOutput(arrived, size) || !platform::canOpenFiles() || WaitsForFolder(task, arrived, size)))
-        result.result = LeftInPlace;  // it is not to blame
-    return {std::move(task), arrived, result.signedFile, result.result};
+    if (document.result == Failed && HasToWait(document)) document.result = LeftInPlace;  // it isn't to blame
+}
+
+// Everything that comes of the document waits under hidden names beside its place.
+void FilestoreEngine::Stage(Document& document) {
+    CTaskDescriptor& task = document.task;
+    const auto log = [&](event::Severity severity, unsigned message) {
+        GetCore()->LogEvent(severity, event::Signature, task.document.getSourcefile(), CMsg::Text(message));
+    };
+    if (GetSignatureSettings().ModeOf(task.document.getFiletype()) == CSignatureModeDescriptor::MOVE) {
+        log(event::Success, msg::DocumentSkipped);
+        StagedDocument copy(task.document, task.document.getDestfile());
+        const bool isStaged = filing::Copy(task.document.getSource(), copy.Open().path());
+        log(isStaged ? event::Success : event::Error, isStaged ? msg::DocumentMoved : msg::DocumentNotMoved);
+        if (isStaged) document.outputs.push_back(std::move(copy));
+        document.result = Skipped;
+        return;
+    }
+    SignResultDescriptor result;
+    StagedDocument signature, copy;
+    SignStaged(&task, &result, signature);
+    document.result = result.result;
+    if (!signature) return;
+    if (IsBeside(task.processingMode)) {
+        copy = filing::StageCopy(*GetCore(), task.document, signature.target);
+        if (!copy) {
+            // Asked now: without the signature there may be room again, but not for both.
+            const bool isFull = errno == ENOSPC || errno == EDQUOT;
+            if (isFull) LetWait(document.arrived, false);
+            document.result = isFull ? LeftInPlace : Failed;
+            return;
+        }
+    }
+    document.outputs.push_back(std::move(signature));
+    if (copy) document.outputs.push_back(std::move(copy));
+}
+
+void FilestoreEngine::SignRemotely(FilestoreBatch& batch, Document& document) {
+    CTaskDescriptor& task = document.task;
+    task.beforePlaced = [&](const Path& copy) {
+        StagedDocument& output = document.outputs.emplace_back();
+        output.copy = copy;
+        output.source = task.document.getSourcefile();
+        output.target = task.document.getDestfile();
+        output.root = m_output;
+        Note(batch, true);
+        output.isPromised = true;  // by who calls
+    };
+    SignResultDescriptor result;
+    SignRemote(&task, &result);
+    document.noted.clear();  // the meta file comes in addition
+    document.wasPlaced = true;
+    document.result = result.result;
+    if (result.signedFile.empty() && !document.outputs.empty()) {
+        document.outputs.clear();
+        Note(batch, false);
+    }
+    if (result.result != AwaitsSigner) return;
+    LetWait(document.arrived, false);
+    document.result = LeftInPlace;
 }

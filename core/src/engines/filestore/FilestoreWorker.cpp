@@ -1,5 +1,7 @@
 #include "core/src/engines/filestore/FilestoreWorker.h"
 
+#include <algorithm>
+
 #include "apiext/src/Text.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/remotesign/SignParams.h"
@@ -12,7 +14,9 @@ void FilestoreWorker::run() {
 }
 
 std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& folder) {
-    const auto isWanted = [&](const std::filesystem::directory_entry& entry) {
+    const size_t most = size_t(m_settings.batchSize);
+    std::vector<platform::Path> last;
+    const auto isFirst = [&](const std::filesystem::directory_entry& entry) {
         std::error_code gone;
         const bool isLink = entry.is_symlink(gone);
         if (!isLink && entry.is_directory(gone)) return false;
@@ -20,34 +24,46 @@ std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& fol
             m_engine.Refuse(entry.path());
             return false;
         }
-        const wxString extension = m_settings.metaExtension.empty()
-                                       ? wxString()
-                                       : cordelapi::text::fromBytes(entry.path().extension().native()).Mid(1);
-        if (!extension.empty() && extension.IsSameAs(m_settings.metaExtension, false)) return false;
-        return !CSignParams::isParamFile(entry.path()) && !m_engine.IsWaiting(entry.path());
+        const FilestoreEngine::Turn turn = m_engine.TurnOf(entry.path());
+        if (turn == m_engine.Waiting || (turn == m_engine.Last && last.size() == most)) return false;
+        if (!m_settings.metaExtension.empty() && cordelapi::text::fromBytes(entry.path().extension().native())
+                                                     .Mid(1)
+                                                     .IsSameAs(m_settings.metaExtension, false))
+            return false;
+        if (CSignParams::isParamFile(entry.path())) return false;
+        if (turn == m_engine.Last) last.push_back(entry.path());
+        return turn == m_engine.First;
     };
-    return platform::listFolder(folder, platform::Listing::all, size_t(m_settings.batchSize), isWanted);
+    std::vector<platform::Path> files = platform::listFolder(folder, platform::Listing::all, most, isFirst);
+    last.resize(std::min(last.size(), most - files.size()));
+    std::sort(last.begin(), last.end());
+    files.insert(files.end(), last.begin(), last.end());
+    return files;
 }
 
 void FilestoreWorker::Scan() {
     if (!m_engine.CanWork()) return;
     for (const platform::Path& folder :
          FoldersToScan(m_settings.input, m_settings.recursive, m_settings.except)) {
+        std::vector<platform::Path> files = NextFiles(folder);
         // Most are empty, and the years bring many.
-        if (!m_locks.WasBlocked(folder) && !m_engine.IsUnfinished(folder) && NextFiles(folder).empty())
-            continue;
+        if (!m_locks.WasBlocked(folder) && !m_engine.IsUnfinished(folder) && files.empty()) continue;
         if (m_locks.IsBlocked(folder)) continue;
-        const platform::FolderLock lock(folder);
-        if (!lock.isOurs()) continue;  // another server is working on these documents
-        if (m_engine.IsUnfinished(folder) && !m_engine.FinishInterrupted(folder)) continue;
-        const auto files = NextFiles(folder);
-        if (files.empty()) continue;
         platform::SyncTogether together;
-        FilestoreBatch batch = m_engine.StartBatch(folder, int(files.size()));
-        for (const platform::Path& file : files) {
-            m_engine.SignDocument(file, batch);
-            ++batch.processed;
+        FilestoreBatch batch(m_settings.input, folder);
+        if (!batch.note) continue;  // another server is working on these documents
+        if (!batch.note.isNew()) {
+            m_engine.FinishInterrupted(batch);
+            files = NextFiles(folder);
         }
-        m_engine.EndBatch(batch);
+        if (!files.empty()) {
+            m_engine.StartBatch(batch, int(files.size()));
+            for (const platform::Path& file : files) {
+                m_engine.SignDocument(file, batch);
+                ++batch.processed;
+            }
+            m_engine.EndBatch(batch);
+        }
+        m_engine.Leave(batch);
     }
 }
