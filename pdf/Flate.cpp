@@ -54,44 +54,29 @@ std::string flate::encode(std::string_view data) {
             libdeflate_zlib_compress(compressor.get(), data.data(), data.size(), result.get(), room)};
 }
 
-flate::Encoder::Encoder(bool hasRuns) : m_stream(std::make_unique<z_stream>()), m_result("\x78\x9C") {
-    // Higher levels take several times as long for a tenth less. The frame of the data is written here, since
-    // pieces may be repeated.
-    constexpr int level = 4;
-    if (deflateInit2(m_stream.get(), level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL,
-                     hasRuns ? Z_RLE : Z_DEFAULT_STRATEGY) != Z_OK)
-        throw std::runtime_error("deflateInit2");
+flate::Encoder::Encoder() : m_stream(std::make_unique<z_stream>()) {
+    // The next one takes more than twice as long for a twentieth less of what is scanned.
+    constexpr int level = 5;
+    if (deflateInit(m_stream.get(), level) != Z_OK) throw std::runtime_error("deflateInit");
 }
 
 flate::Encoder::~Encoder() {
     deflateEnd(m_stream.get());
 }
 
-void flate::Encoder::add(std::string_view piece) {
-    m_last = m_result.size();
-    m_lastLength = piece.size();
-    m_lastSum = adler32_z(1, bytes(piece.data()), piece.size());
-    m_sum = adler32_combine(m_sum, m_lastSum, static_cast<z_off_t>(piece.size()));
-    m_stream->next_in = bytes(piece.data());
-    m_stream->avail_in = static_cast<uInt>(piece.size());
+std::string flate::Encoder::finish() {
+    put({}, true);
+    return std::move(m_result);
+}
+
+void flate::Encoder::put(std::string_view data, bool isLast) {
+    m_stream->next_in = bytes(data.data());
+    m_stream->avail_in = static_cast<uInt>(data.size());
     std::array<char, 1 << 16> block;
     do {
         m_stream->next_out = bytes(block.data());
         m_stream->avail_out = block.size();
-        deflate(m_stream.get(), Z_FULL_FLUSH);  // so that nothing refers to earlier pieces
+        deflate(m_stream.get(), isLast ? Z_FINISH : Z_NO_FLUSH);
         m_result.append(block.data(), block.size() - m_stream->avail_out);
     } while (m_stream->avail_out == 0);
-}
-
-void flate::Encoder::addAgain() {
-    const size_t end = m_result.size();
-    m_result.append(m_result, m_last);
-    m_last = end;
-    m_sum = adler32_combine(m_sum, m_lastSum, static_cast<z_off_t>(m_lastLength));
-}
-
-std::string flate::Encoder::finish() {
-    m_result.append("\x03\0", 2);  // an empty last block
-    for (int shift = 24; shift >= 0; shift -= 8) m_result += static_cast<char>(m_sum >> shift);
-    return std::move(m_result);
 }

@@ -144,19 +144,21 @@ int convertTiff(const std::string& inputPath, const std::string& outputPath) {
     const std::unique_ptr<TIFFOpenOptions, TiffCloser> options(TIFFOpenOptionsAlloc());
     TIFFOpenOptionsSetErrorHandlerExtR(options.get(), logTiffMessage, nullptr);
     TIFFOpenOptionsSetWarningHandlerExtR(options.get(), logTiffMessage, nullptr);
+    constexpr tmsize_t largestStrip = 500'000'000;
+    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), largestStrip);
     const std::unique_ptr<TIFF, TiffCloser> tiff(TIFFOpenExt(inputPath.c_str(), "r", options.get()));
     if (!tiff) return BadTiff;
 
     // Nobody could sign a larger file, and its signature needs some room.
     constexpr size_t maxSize = CPdf::maxFileSize - 10'000'000;
-    // A few bytes can stand for any number of white pages. Scans of text have 600 pixels for each byte.
-    constexpr uint64_t smallFile = 1'000'000, effortForByte = 3'200, effortForOutput = 8;
+    // A few bytes can stand for any number of pages. Blank ones take 5,000 nanoseconds for each.
+    constexpr uint64_t smallFile = 1'000'000, effortForByte = 7'000;
     uint64_t effort =
         effortForByte * std::max(smallFile, TIFFGetSizeProc(tiff.get())(TIFFClientdata(tiff.get())));
     NewPdf pdf(outputPath, "cordelimage v1.0.3");
     for (int index = 0;; ++index) {
         if (platform::areRequestsOver()) return Stopped;
-        const size_t room = std::min(maxSize - std::min(maxSize, pdf.GetSize()), effort / effortForOutput);
+        const size_t room = maxSize - std::min(maxSize, pdf.GetSize());
         const TiffPage page = readTiffPage(tiff.get(), room, effort);
         if (platform::areRequestsOver()) return Stopped;
         if (page.samples.empty()) return BadTiff;

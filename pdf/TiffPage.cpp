@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "pdf/Flate.h"
+#include "pdf/RunEncoder.h"
 #include "platform/Http.h"
 #include "platform/LargePages.h"
 #include "platform/Log.h"
@@ -16,32 +17,29 @@ namespace {
 const platform::Logger logger("CordelPDF.TiffPage");
 
 // The largest page that viewers must show has 200 inches on each side.
-constexpr uint64_t MaxPixels = 60'000ull * 60'000, MaxWidth = 1'000'000;
+constexpr uint64_t MaxPixels = 60'000ull * 60'000, MaxSide = 1'000'000;
 // A sheet of A4 at 600 dots per inch, and a bit more. Larger ones are read in pieces, which saves memory and
 // takes longer.
 constexpr uint64_t PixelsAtOnce = 40'000'000;
-// Few, so that only little must be done anew where a row differs.
-constexpr uint64_t PixelsOfRows = 25'000;
-// To compress a pixel takes as long as to unpack so many bytes.
-constexpr uint64_t EffortForGrey = 5, EffortForColour = 20;
-// The same for a row, and for a compressed byte, which many strips may share.
-constexpr uint64_t EffortForRow = 50, EffortForByte = 24;
-// Tiles and strips of other kinds are unpacked as a whole.
-constexpr uint64_t LargestUnit = 500'000'000;
+
+// What work costs, in nanoseconds: a row of black and white and each of its bytes, a pixel of any other page,
+// and a compressed byte that is read or written. On pages that are read in pieces it costs twice as much.
+constexpr uint64_t CostOfRow = 50, CostOfRowByte = 3, CostOfPixel = 8, CostOfByte = 50;
 
 // What the file holds of a page.
 struct Stored {
-    uint64_t size = 0;
+    uint64_t cost = 0;
     bool isComplete = true;  // the file goes on to the end of the page's data
 };
 Stored storedPage(TIFF* tiff) {
+    constexpr uint64_t LeastLength = 10;  // each strip costs something, and many may share their bytes
     const uint64_t size = TIFFGetSizeProc(tiff)(TIFFClientdata(tiff));
     const uint32_t count = TIFFIsTiled(tiff) ? TIFFNumberOfTiles(tiff) : TIFFNumberOfStrips(tiff);
     Stored stored;
     for (uint32_t i = 0; i < count; ++i) {
         const uint64_t offset = TIFFGetStrileOffset(tiff, i), length = TIFFGetStrileByteCount(tiff, i);
         stored.isComplete = stored.isComplete && offset <= size && length <= size - offset;
-        stored.size += std::min(length, size);
+        stored.cost += CostOfByte * std::max(std::min(length, size), LeastLength);
     }
     return stored;
 }
@@ -55,7 +53,7 @@ bool hasTransparency(TIFF* tiff) {
            (kinds[0] == EXTRASAMPLE_ASSOCALPHA || kinds[0] == EXTRASAMPLE_UNASSALPHA);
 }
 
-// Reads the page from its first row to the last, as they are stored.
+// Reads the rows of a page in the order in which they are stored, and compresses them.
 class Reader {
 public:
     Reader(TIFF* tiff, const TiffPage& page, uint64_t& effort)
@@ -65,99 +63,144 @@ public:
           m_stored(storedPage(tiff)),
           m_hasTransparency(hasTransparency(tiff)) {
         char fault[1024] = "";
-        m_isOpen = Spend(EffortForByte * m_stored.size) && TIFFRGBAImageOK(tiff, fault) &&
+        m_isOpen = Spend(m_stored.cost) && TIFFRGBAImageOK(tiff, fault) &&
                    TIFFRGBAImageBegin(&m_image, tiff, true, fault);
         if (*fault) logger.warn(fault);
         if (!m_isOpen) return;
         m_image.req_orientation = m_image.orientation;  // the PDF turns the page
-        m_isGrey =
-            m_image.photometric == PHOTOMETRIC_MINISWHITE || m_image.photometric == PHOTOMETRIC_MINISBLACK;
         const bool isTiled = TIFFIsTiled(tiff);
-        const uint64_t pixels = uint64_t{page.width} * page.height;
         TIFFGetFieldDefaulted(tiff, isTiled ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, &m_unit);
         m_unit = std::clamp(m_unit, 1u, isTiled ? UINT32_MAX : page.height);
-        // Row by row a strip of any size is unpacked once. Most rows of text and drawings come again.
-        if (!isTiled && m_image.isContig && m_image.photometric != PHOTOMETRIC_YCBCR &&
-            (m_image.bitspersample == 1 || pixels > PixelsAtOnce)) {
-            m_rowsAtOnce = static_cast<uint32_t>(std::max<uint64_t>(PixelsOfRows / page.width, 1));
-            m_rowSize = static_cast<size_t>(TIFFScanlineSize64(tiff));
-        } else if (pixels > PixelsAtOnce) {
-            const auto rows = static_cast<uint32_t>(std::max<uint64_t>(PixelsAtOnce / page.width, 16));
-            m_rowsAtOnce = rows - rows % (m_unit <= rows ? m_unit : 16);  // colours may be shared by 4 rows
-        }
-        m_rowsAtOnce = std::min(m_rowsAtOnce, page.height);
-        const uint64_t room = uint64_t{page.width} * m_rowsAtOnce;
-        m_pixels = std::make_unique_for_overwrite<uint32_t[]>(room);
-        platform::wishLargePages(m_pixels.get(), room * sizeof(uint32_t));
+        m_hasRows = !isTiled && m_image.isContig && m_image.photometric != PHOTOMETRIC_YCBCR;
+        m_rowSize = static_cast<size_t>(TIFFScanlineSize64(tiff));
     }
     ~Reader() {
         if (m_isOpen) TIFFRGBAImageEnd(&m_image);
     }
     Reader(const Reader&) = delete;
 
-    bool IsOpen() const { return m_isOpen; }
-    bool IsGrey() const { return m_isGrey; }
-    uint32_t RowsAtOnce() const { return m_rowsAtOnce; }
+    // Empty when the page can't be read, unfinished once it is longer than the room.
+    std::string Compress(size_t room) {
+        if (!m_isOpen) return {};
+        const bool isBlackAndWhite =
+            m_hasRows && m_image.bitspersample == 1 && m_image.samplesperpixel == 1 &&
+            (m_image.photometric == PHOTOMETRIC_MINISWHITE || m_image.photometric == PHOTOMETRIC_MINISBLACK);
+        // Text comes out shorter; pictures made of dots don't.
+        const size_t longest = m_rowSize * m_page.height / 2;
+        std::string samples = isBlackAndWhite ? CompressRuns(longest) : std::string();
+        if (!isBlackAndWhite || samples.size() > longest) samples = CompressPixels(room);
+        // Whether there was anything to see in spite of a disturbance.
+        return m_isDisturbed && m_isPlain ? std::string() : samples;
+    }
+
+private:
+    // Text and drawings, where most pixels are the same as the one before.
+    std::string CompressRuns(size_t room) {
+        flate::RunEncoder encoder;
+        std::vector<uint8_t> row(m_rowSize);
+        const bool isInverted = m_image.photometric == PHOTOMETRIC_MINISWHITE;
+        for (uint32_t y = 0; y < m_page.height && encoder.size() <= room; ++y) {
+            const size_t size = encoder.size();
+            if (platform::areRequestsOver() || !ReadRow(y, row)) return {};
+            for (uint32_t x = 0, end; x < m_page.width; x = end) {
+                const auto bit = [&](uint32_t at) { return row[at / 8] >> (7 - at % 8) & 1; };
+                const int value = bit(x);
+                const uint8_t eight = value ? 0xFF : 0;
+                for (end = x + 1; end < m_page.width && bit(end) == value;)
+                    end += end % 8 == 0 && row[end / 8] == eight ? 8 : 1;
+                end = std::min(end, m_page.width);
+                encoder.add(value != isInverted ? 0xFF : 0, 3 * (end - x));
+            }
+            if (!Spend(CostOfRow + CostOfRowByte * m_rowSize + CostOfByte * (encoder.size() - size)))
+                return {};
+        }
+        m_isPlain = encoder.isPlain();
+        m_nextReadable = 0;
+        return encoder.finish();
+    }
+
+    std::string CompressPixels(size_t room) {
+        uint32_t rowsAtOnce = m_page.height;
+        if (uint64_t{m_page.width} * m_page.height > PixelsAtOnce) {
+            const auto rows = static_cast<uint32_t>(PixelsAtOnce / m_page.width);
+            rowsAtOnce = rows - rows % (m_unit <= rows ? m_unit : 16);  // colours may be shared by 4 rows
+            m_costOfPixel *= 2;
+        }
+        const uint64_t count = uint64_t{m_page.width} * rowsAtOnce;
+        m_pixels = std::make_unique_for_overwrite<uint32_t[]>(count);
+        platform::wishLargePages(m_pixels.get(), count * sizeof(uint32_t));
+        if (rowsAtOnce == m_page.height) {
+            const std::string_view samples = Read(0, rowsAtOnce);
+            std::string result = samples.empty() ? std::string() : flate::encode(samples);
+            return Spend(CostOfByte * result.size()) ? result : std::string();
+        }
+        flate::Encoder encoder;
+        for (uint32_t row = 0; row < m_page.height && encoder.size() <= room; row += rowsAtOnce) {
+            std::string_view samples = Read(row, std::min(rowsAtOnce, m_page.height - row));
+            if (samples.empty()) return {};
+            while (!samples.empty()) {
+                constexpr size_t AtOnce = 1'000'000;  // so that a request to end is soon heard
+                const size_t size = encoder.size();
+                encoder.add(samples.substr(0, AtOnce));
+                samples.remove_prefix(std::min(AtOnce, samples.size()));
+                if (!Spend(2 * CostOfByte * (encoder.size() - size)) || platform::areRequestsOver())
+                    return {};
+            }
+        }
+        return encoder.finish();
+    }
 
     // The result lives until the next call, and is empty when the page is unreadable.
-    std::string_view Read(uint32_t row) {
-        const uint32_t rows = std::min(m_rowsAtOnce, m_page.height - row);
+    std::string_view Read(uint32_t row, uint32_t rows) {
         const std::span pixels(m_pixels.get(), uint64_t{m_page.width} * rows);
-        if (!(m_rowSize ? ReadRows(row, rows) : ReadUnits(row, rows))) return {};
-        if (m_isRepeated) return m_samples;
-        if (!Spend((m_isGrey ? EffortForGrey : EffortForColour) * pixels.size())) return {};
-        if (m_rowSize)
-            m_image.put.contig(&m_image, pixels.data(), 0, 0, m_page.width, rows, 0, 0, m_rows.data());
+        // So that nothing of another page or of other memory shows where the library leaves a gap.
+        std::ranges::fill(pixels, 0);
+        // Row by row a large strip is unpacked once.
+        if (!(m_hasRows ? ReadRows(row, rows) : ReadUnits(row, rows))) return {};
         if (row == 0) m_first = pixels[0];
         m_isPlain =
             m_isPlain && std::ranges::all_of(pixels, [this](uint32_t pixel) { return pixel == m_first; });
-        return m_samples = ToSamples(pixels);
+        return ToSamples(pixels);
     }
-    bool IsRepeated() const { return m_isRepeated; }  // the last result was the same as the one before
 
-    // After the last row: whether there was anything to see in spite of a disturbance.
-    bool IsReadable() const { return !m_isDisturbed || !m_isPlain; }
+    bool ReadRows(uint32_t row, uint32_t rows) {
+        std::vector<uint8_t> bytes(m_rowSize);
+        for (uint32_t i = 0; i < rows; ++i) {
+            if (!Spend(m_costOfPixel * m_page.width) || !ReadRow(row + i, bytes)) return false;
+            m_image.put.contig(&m_image, m_pixels.get() + uint64_t{m_page.width} * i, 0, 0, m_page.width, 1,
+                               0, 0, bytes.data());
+        }
+        return true;
+    }
 
-private:
-    bool Spend(uint64_t bytes) {
-        const bool isCovered = bytes <= m_effort;
-        m_effort = isCovered ? m_effort - bytes : 0;
-        if (!isCovered) logger.warn("the file is too small for pages of that size");
-        return isCovered;
+    bool ReadRow(uint32_t row, std::vector<uint8_t>& bytes) {
+        std::ranges::fill(bytes, 0);
+        if (row < m_nextReadable || TIFFReadScanline(m_tiff, bytes.data(), row) >= 0) return true;
+        m_nextReadable = (row / m_unit + 1) * m_unit;
+        return AcceptDisturbance();
+    }
+
+    // Whole strips or tiles
+    bool ReadUnits(uint32_t row, uint32_t rows) {
+        uint32_t width = m_page.width;
+        if (TIFFIsTiled(m_tiff)) TIFFGetField(m_tiff, TIFFTAG_TILEWIDTH, &width);
+        if (!Spend(m_costOfPixel * std::max(width, m_page.width) * std::max(rows, m_unit))) return false;
+        m_image.row_offset = static_cast<int>(row);
+        const auto read = [&](bool stopOnError) {
+            m_image.stoponerr = stopOnError;
+            return TIFFRGBAImageGet(&m_image, m_pixels.get(), m_page.width, rows) != 0;
+        };
+        return read(true) || (AcceptDisturbance() && read(false));
     }
 
     // Where a few lines are disturbed, as on many a fax, the rest of the page is still worth having.
     bool AcceptDisturbance() { return m_isDisturbed = m_isDisturbed || m_stored.isComplete; }
 
-    bool ReadRows(uint32_t row, uint32_t rows) {
-        if (!Spend((m_rowSize + EffortForRow) * rows)) return false;
-        std::swap(m_rows, m_lastRows);
-        // So that nothing of other memory shows where the library leaves a gap.
-        m_rows.assign(m_rowSize * rows, 0);
-        for (uint32_t i = 0; i < rows; ++i) {
-            if (row + i < m_nextReadable || TIFFReadScanline(m_tiff, &m_rows[i * m_rowSize], row + i) >= 0)
-                continue;
-            if (!AcceptDisturbance()) return false;
-            m_nextReadable = ((row + i) / m_unit + 1) * m_unit;
-        }
-        m_isRepeated = m_rows == m_lastRows;
-        return true;
-    }
-
-    bool ReadUnits(uint32_t row, uint32_t rows) {
-        uint32_t width = m_page.width;
-        if (TIFFIsTiled(m_tiff)) TIFFGetField(m_tiff, TIFFTAG_TILEWIDTH, &width);
-        const uint64_t pixelSize = (m_image.samplesperpixel * m_image.bitspersample + 7) / 8;
-        if (uint64_t{width} * m_unit > LargestUnit / pixelSize ||
-            !Spend(uint64_t{std::max(width, m_page.width)} * std::max(rows, m_unit) * pixelSize))
-            return false;
-        m_image.row_offset = static_cast<int>(row);
-        const auto read = [&](bool stopOnError) {
-            std::fill_n(m_pixels.get(), uint64_t{m_page.width} * rows, 0);
-            m_image.stoponerr = stopOnError;
-            return TIFFRGBAImageGet(&m_image, m_pixels.get(), m_page.width, rows) != 0;
-        };
-        return read(true) || (AcceptDisturbance() && read(false));
+    bool Spend(uint64_t cost) {
+        const bool isCovered = cost <= m_effort;
+        m_effort = isCovered ? m_effort - cost : 0;
+        if (!isCovered) logger.warn("the file is too small for pages of that size");
+        return isCovered;
     }
 
     // Three bytes for each pixel, in the same memory, and white behind what is transparent.
@@ -180,15 +223,12 @@ private:
     const bool m_hasTransparency;
     bool m_isOpen = false;
     TIFFRGBAImage m_image{};
-    bool m_isGrey = false;
-    uint32_t m_unit = 0;  // rows of a strip or tile
-    uint32_t m_rowsAtOnce = UINT32_MAX;
-    size_t m_rowSize = 0;  // 0: not read row by row
-    std::vector<uint8_t> m_rows, m_lastRows;
+    uint32_t m_unit = 0;     // rows of a strip or tile
+    bool m_hasRows = false;  // that can be read one by one
+    size_t m_rowSize = 0;
     uint32_t m_nextReadable = 0;  // what follows a disturbance in a strip isn't
-    bool m_isRepeated = false;
+    uint64_t m_costOfPixel = CostOfPixel;
     std::unique_ptr<uint32_t[]> m_pixels;
-    std::string_view m_samples;
     uint32_t m_first = 0;
     bool m_isPlain = true;  // all pixels are alike
     bool m_isDisturbed = false;
@@ -204,25 +244,11 @@ TiffPage readTiffPage(TIFF* tiff, size_t room, uint64_t& effort) {
     if (page.orientation < ORIENTATION_TOPLEFT || page.orientation > ORIENTATION_LEFTBOT)
         page.orientation = ORIENTATION_TOPLEFT;
     const uint64_t count = uint64_t{page.width} * page.height;
-    if (count == 0 || count > MaxPixels || page.width > MaxWidth) {
+    if (count == 0 || count > MaxPixels || std::max(page.width, page.height) > MaxSide) {
         logger.warn("a page of ", page.width, " x ", page.height, " pixels is too large");
         return page;
     }
 
-    Reader reader(tiff, page, effort);
-    if (!reader.IsOpen()) return page;
-    if (reader.RowsAtOnce() == page.height) {
-        const std::string_view samples = reader.Read(0);
-        if (!samples.empty() && reader.IsReadable()) page.samples = flate::encode(samples);
-        return page;
-    }
-    flate::Encoder encoder(reader.IsGrey());
-    for (uint32_t row = 0; row < page.height; row += reader.RowsAtOnce()) {
-        const std::string_view samples = reader.Read(row);
-        if (samples.empty() || platform::areRequestsOver()) return page;
-        reader.IsRepeated() ? encoder.addAgain() : encoder.add(samples);
-        if (encoder.size() > room) break;
-    }
-    if (reader.IsReadable()) page.samples = encoder.finish();
+    page.samples = Reader(tiff, page, effort).Compress(room);
     return page;
 }

@@ -13,5 +13,5 @@ struct TiffPage {
     // this thread are to end; unfinished once it is longer than the room.
     std::string samples;
 };
-// What is unpacked and compressed is taken from `effort`, in bytes. The page can't be read when that runs out.
+// About as many nanoseconds as that takes are taken from `effort`. The page can't be read when that runs out.
 TiffPage readTiffPage(tiff* file, size_t room, uint64_t& effort);

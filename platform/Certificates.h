@@ -152,7 +152,7 @@ public:
     std::optional<Bytes> openRsa(ByteView signature) const;
 
 private:
-    std::shared_ptr<x509_st> cert_;  // null if it can't be read
+    std::shared_ptr<x509_st> cert_;  // null if it can't be read or checks would take too long
 };
 inline bool verify(ByteView cert, Pad pad, HashAlg alg, ByteView digest, ByteView signature) {
     return PublicKey(cert).verify(pad, alg, digest, signature);

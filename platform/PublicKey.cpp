@@ -1,4 +1,5 @@
 // What is done with a certificate alone: digests, signature checks, its parts.
+#include <openssl/core_names.h>
 #include <openssl/ec.h>
 #include <openssl/objects.h>
 #include <openssl/rsa.h>
@@ -144,9 +145,20 @@ ssl::KeyContext verifier(EVP_PKEY* key, Pad pad, HashAlg alg, HashAlg mask) {
     return context;
 }
 
+// With an exponent as long as the key a check takes as long as a signature, and a message may have thousands
+// of them. OpenSSL has the same limit, for keys beyond 3072 bits only.
+bool hasLongExponent(const X509* cert) {
+    constexpr int longest = 64;
+    BIGNUM* exponent = nullptr;
+    EVP_PKEY_get_bn_param(X509_get0_pubkey(cert), OSSL_PKEY_PARAM_RSA_E, &exponent);
+    return exponent && BN_num_bits(ssl::Owned<BIGNUM, BN_free>(exponent).get()) > longest;
 }
 
-PublicKey::PublicKey(ByteView cert) : cert_(ssl::cert(cert)) {}
+}
+
+PublicKey::PublicKey(ByteView cert) : cert_(ssl::cert(cert)) {
+    if (isRsa() && hasLongExponent(cert_.get())) cert_ = nullptr;
+}
 
 bool PublicKey::isRsa() const {
     return cert_ && ssl::keyType(X509_get0_pubkey(cert_.get())) == KeyType::rsa;

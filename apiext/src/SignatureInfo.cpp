@@ -212,7 +212,6 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
         if (pdf.GetSignatureBlob(i, covered) != 0) {
             found.m_error = PdfError::badRanges;
         } else if (first) {
-            item->m_isNamedBefore = true;
             found.m_items.push_back(item);
         } else {
             const auto digestOfDocument = [&](HashAlg algorithm) {

@@ -35,8 +35,6 @@ public:
     int getSigType() const { return m_type; }
     bool isEmbedded() const { return m_embedded; }  // in a PDF
     bool sigCoversDoc() const { return m_coversDoc; }
-    // By another field of the same PDF; both share what is known of the signature.
-    bool isNamedBefore() const { return m_isNamedBefore; }
 
     // The document and the file that holds the signature, which is none of its own in a PDF; as they were
     // when the signature was read. Without a file all numbers and times are 0.
@@ -107,7 +105,6 @@ private:
     int m_number = 0;
     bool m_embedded = false;
     bool m_coversDoc = true;
-    bool m_isNamedBefore = false;
     std::shared_ptr<const CPkcs7info> m_pkcs7;
     std::shared_ptr<const CPkcs1info> m_pkcs1;
     std::shared_ptr<CCertRaw> m_signer;

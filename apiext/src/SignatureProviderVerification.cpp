@@ -171,7 +171,7 @@ std::unique_ptr<CVerificationResult> CSignatureProvider::checkDocument(const CIn
             const auto [code, isNew] = codes.try_emplace(signature->getSignerCert().get());
             if (isNew) code->second = checkSignature(*signature, settings);
             result->appendResultItem(
-                std::make_unique<CVerificationResultItem>(code->second, signature, m_suitability));
+                std::make_unique<CVerificationResultItem>(code->second, signature, m_suitability, !isNew));
             if (monitor) monitor->setStep(stepsOfOne * number + 2);
             ++number;
         }

@@ -226,7 +226,8 @@ void CVerificationResultItem::describe(CReportElements& report, int position,
                                           .description = getDescription(),
                                           .certificate = getCertificate(),
                                           .signature = &signature,
-                                          .isInDocument = true};
+                                          .isInDocument = true,
+                                          .isRepeated = m_isRepeated};
     element.describe(report, [&] {
         report.add("timestamp",
                    signingDate(signature.getDateString(), document.getSettings().getReportSettings()));

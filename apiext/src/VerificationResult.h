@@ -117,10 +117,11 @@ private:
 // One examined signature of a document.
 class CVerificationResultItem : public wxObject, public CAlgorithmsOfResult {
 public:
-    // The policy is borrowed and may be null.
+    // The policy is borrowed and may be null. An earlier item may be about another field of the same
+    // signature.
     CVerificationResultItem(int code, std::shared_ptr<const CSignatureInfoItem> signature,
-                            const CAlgorithmSuitability* policy)
-        : m_code(code), m_signature(std::move(signature)), m_policy(policy) {}
+                            const CAlgorithmSuitability* policy, bool isRepeated = false)
+        : m_code(code), m_signature(std::move(signature)), m_policy(policy), m_isRepeated(isRepeated) {}
 
     int getResult() const { return checkStatus(m_code); }
     int getErrorCode() const { return m_code; }  // of CVerificationError
@@ -150,6 +151,7 @@ private:
     int m_code;
     std::shared_ptr<const CSignatureInfoItem> m_signature;
     const CAlgorithmSuitability* m_policy;
+    bool m_isRepeated;
 };
 
 // Answer to a check of the signatures inside a document.

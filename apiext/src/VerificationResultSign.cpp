@@ -120,8 +120,10 @@ void CVerificationResultSign::describe(CReportElements& report, const std::funct
     report.open("certchain");
     if (signer) {
         signer->describe(report, settings, false);
-        if (signature && signature->getPkcs7Info() && !signature->isNamedBefore()) {
-            for (const CCertRaw& attributes : signature->getPkcs7Info()->getAttrCerts()) {
+        const CPkcs7info* message = signature ? signature->getPkcs7Info() : nullptr;
+        // Thousands of fields may name one signature, and that as many attribute certificates.
+        if (message && (!isRepeated || message->getAttrCerts().size() == 1)) {
+            for (const CCertRaw& attributes : message->getAttrCerts()) {
                 report.open("attrcerts");
                 attributes.describe(report, settings, false);
                 report.close();

@@ -17,6 +17,7 @@ struct CVerificationResultSign {
     const CSignatureInfoItem* signature = nullptr;
     bool isSigned = true;       // else a certificate by itself, which has no level of a signature
     bool isInDocument = false;  // the signature may cover less than the document
+    bool isRepeated = false;    // this report has told of it before
 
     // `own` adds what is known besides: times, names, places.
     void describe(CReportElements& report, const std::function<void()>& own) const;

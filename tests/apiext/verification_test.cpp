@@ -11,6 +11,7 @@
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLWriter.h"
 #include "crypto/VerifyMsg.h"
+#include "tests/crypto/Elements.h"
 #include "tests/lab/Lab.h"
 #include "tests/lab/Server.h"
 #include "tests/lab/SignedPdf.h"
@@ -560,9 +561,16 @@ public:
 }
 
 TEST_F(Verification, FieldsThatNameOneSignature) {
+    run({"openssl", "asn1parse", "-noout", "-genconf", "tests/crypto/attribute-certificate.cnf", "-out",
+         file("attribute.der")});
     std::string pdf = lab::signedPdf("adbe.pkcs7.detached", "/Reason(agreed)", [](const std::string& bytes) {
         cms("p256", {}, bytes);
-        return lab::readFile(file("message"));
+        const Bytes signature = lab::readFile(file("message"));
+        Bytes attributes = lab::readFile(file("attribute.der"));
+        attributes[0] = 0xA2;
+        SignedData message(signature);
+        message.certificates.insert(message.certificates.end(), 2, attributes);
+        return message.message();
     });
     const size_t range = pdf.find("/ByteRange"), before = pdf.rfind("startxref\n") + 10;
     // The same once more, and a dictionary that adorns itself with the other's signature
@@ -588,6 +596,11 @@ TEST_F(Verification, FieldsThatNameOneSignature) {
         EXPECT_EQ(result->getResults()[i]->getReason(), "agreed");
     }
     EXPECT_EQ(uint32_t(result->getResults()[2]->getErrorCode()), Error::INTEGRITY_WRONG);
+    for (int i = 0; i < 2; ++i) {
+        const auto one =
+            m_provider.CheckEmbeddedSignature(CInputDescriptor(text::fromUtf8(file("again.pdf"))), i, all());
+        EXPECT_TRUE(one->toXML().Contains("<attrcerts>")) << i;
+    }
 }
 
 TEST_F(Verification, OneSignatureOfMany) {

@@ -118,6 +118,17 @@ TEST(Verify, ThousandsOfSigners) {
     EXPECT_LT(std::clock() - begin, 5 * lab::second);
 }
 
+TEST(Verify, LongExponents) {
+    certificates(R"(
+for exponent in 18446744073709551557 18446744073709551617; do
+  openssl genpkey -algorithm RSA -pkeyopt rsa_keygen_pubexp:$exponent -out $exponent.key
+  openssl req -config /dev/null -x509 -key $exponent.key -subj /CN=$exponent -out $exponent.pem
+done
+)");
+    EXPECT_EQ(check(sign("18446744073709551557"), {.checks = V::integrity}), 0u);
+    EXPECT_EQ(check(sign("18446744073709551617"), {}), static_cast<uint32_t>(V::unreadable));
+}
+
 // The signer's attributes say what he signed, once, and may say by which certificate.
 TEST(Verify, SignedAttributes) {
     certificates(R"(

@@ -198,6 +198,31 @@ TEST_F(Converter, WhitePagesOfAnySize) {
     EXPECT_LT(std::filesystem::file_size(out), 20'000'000);
 }
 
+// Backs of sheets, with the dust of the scanner
+TEST_F(Converter, BlankPagesOfDuplexScans) {
+    const std::string in = folder.file("backs.tif"), out = folder.file("out.pdf");
+    constexpr int pages = 120, width = 4'960, height = 7'016;
+    TIFF* file = TIFFOpen(in.c_str(), "w");
+    for (int page = 0; page < pages; ++page) {
+        addTags(file, {.width = width,
+                       .height = height,
+                       .samples = 1,
+                       .bits = 1,
+                       .compression = COMPRESSION_CCITTFAX4});
+        for (int y = 0; y < height; ++y) {
+            std::string row(width / 8, '\xFF');
+            if (y % 20 == 0) row[(y * 7 + page) % row.size()] = '\x3F';
+            TIFFWriteScanline(file, row.data(), y);
+        }
+        TIFFWriteDirectory(file);
+    }
+    TIFFClose(file);
+    EXPECT_LT(std::filesystem::file_size(in), 1'000'000);
+    const std::clock_t begin = std::clock();
+    EXPECT_EQ(convert_image_to_pdf(in, out), 0);
+    EXPECT_LT((std::clock() - begin) / CLOCKS_PER_SEC, 10);
+}
+
 TEST_F(Converter, DisturbedPages) {
     const std::string in = folder.file("fax.tif"), out = folder.file("out.pdf");
     const auto make = [&](int compression) {
