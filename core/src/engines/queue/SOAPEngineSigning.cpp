@@ -109,11 +109,7 @@ bool CSOAPEngine::Take(QueueTask& row, TaskClaim& claim) {
         logger.error("task ", row.id, " could not be claimed: ", database::ErrorText(error));
         return false;
     }
-    try {
-        m_database->UpdateDocumentStatus(row.id, QueueTask::InWork);
-    } catch (const std::exception& error) {
-        logger.error("task ", row.id, " is not shown as in work: ", database::ErrorText(error));
-    }
+    m_database->ShowInWork(row);
     return true;
 }
 
