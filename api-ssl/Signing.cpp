@@ -123,7 +123,6 @@ int SignDocumentEnvelopedSSL2008(const char* inputPath, const char* outputPath, 
                     certificate, session, hashAlgorithm, chain, chainLength);
 }
 
-// Keys from files always sign with their padding; what the last argument changes is known to some cards only.
 int SignHashRawSSL(const unsigned char* hash, uint32_t hashLength, unsigned char* output,
                    uint32_t* outputLength, X509Handle, SignSessionHandle session, int hashAlgorithm, int) {
     return signRaw("SignHashRawSSL", api::view(hash, hashLength), true, hashAlgorithm, session, output,

@@ -11,12 +11,6 @@ using CordelCryptoSSL::config;
 using CordelCryptoSSL::CReader;
 using CordelCryptoSSL::CSCUtils;
 
-namespace {
-
-constexpr int signatureKey = 0;  // comes first on every card
-
-}
-
 int GetMaxReadersSSL() {
     return 16;
 }
@@ -97,14 +91,14 @@ bool SC_LoadSmartCardInfos(int reader, FSmartCardInfos* infos) {
         infos->paceType = profile->paceType;
         infos->takesPacePin = CordelCryptoSSL::IsPACEReader(profile->card());
         api::copyText(profile->cardNum, infos->serialNumber, sizeof infos->serialNumber);
-        return 1;
+        return int{!profile->entries.empty()};
     });
 }
 
 int SC_ChangePIN(int reader, const char* oldPin, const char* newPin) {
     return api::guarded("SC_ChangePIN", -1, [&] {
         const auto result =
-            CSCUtils(reader).ChangePIN(signatureKey, api::textOf(oldPin), api::textOf(newPin));
+            CSCUtils(reader).ChangePIN(std::nullopt, api::textOf(oldPin), api::textOf(newPin));
         return result == CSCUtils::accepted ? 0 : -1;
     });
 }

@@ -86,7 +86,8 @@ int SignDocumentDetachedSSL2008(const char* inputPath, const char* outputPath, X
 int SignDocumentEnvelopedSSL2008(const char* inputPath, const char* outputPath, X509Handle certificate,
                                  SignSessionHandle session, int hashAlgorithm, const _ASN1_CERT_BLOB* chain,
                                  int chainLength);
-// The output has room for cordelapi_room::rawSignature bytes.
+// The output has room for cordelapi_room::rawSignature bytes. The key decides on the padding, not the
+// argument.
 int SignHashRawSSL(const unsigned char* hash, uint32_t hashLength, unsigned char* output,
                    uint32_t* outputLength, X509Handle certificate, SignSessionHandle session,
                    int hashAlgorithm, int padding);

@@ -66,7 +66,7 @@ int SignDocumentEnvelopedExp(SignDocumentExpArgs* args) {
                     signOptions(args->hashAlgorithm, args->chain, args->chainLength));
 }
 
-// A detached signature over the file's digest, without a time stamp.
+// Without a time stamp.
 int SignHash(const char* inputPath, const char* signaturePath, int certIndex, int hashAlgorithm,
              SignSessionHandle) {
     return api::guarded("SignHash", api::noMemory, [&] {
@@ -76,7 +76,8 @@ int SignHash(const char* inputPath, const char* signaturePath, int certIndex, in
         if (int result = CSignMessage::SignBlob(*content, CCertHandler::GetSigner(certIndex),
                                                 signOptions(hashAlgorithm), signature))
             return result;
-        return platform::writeFile(api::textOf(signaturePath), signature) ? 0 : CSignMessage::notWritten;
+        if (!signaturePath) return 0;
+        return platform::writeFile(signaturePath, signature) ? 0 : CSignMessage::notWritten;
     });
 }
 

@@ -88,16 +88,19 @@ int SignPDFDocument_FernSig_Step2(const char* path, uint32_t insertionOffset, ui
     return api::guarded("SignPDFDocument_FernSig_Step2", api::noMemory, [&]() -> int {
         const auto document = platform::readFile(textOf(path));
         if (!document) return api::notReadable;
+        const auto text = platform::textOf(*document);
         const auto value = api::view(signature, signatureLength);
-        const auto contents = CPdfSign::buildSignContent(value, reservedSize);
-        if (value.empty() || contents.empty() || insertionOffset > document->size())
+        if (value.empty() || insertionOffset > text.size() ||
+            !text.substr(insertionOffset)
+                 .starts_with(CPdfSign::TextBehindRoom(insertionOffset, reservedSize, text.size())))
             return PdfError::notWritten;
+        const auto contents = CPdfSign::buildSignContent(value, reservedSize);
+        if (contents.empty()) return PdfError::notWritten;
         // What a service returned for another document, or no signature at all.
         const auto message = platform::readCms(value);
         if (!message || !CordelCrypto::CPKCS7::FitsContent(*message, *document))
-            return CSignMessage::noSignature;
+            return PdfError::otherSignature;
 
-        const auto text = platform::textOf(*document);
         platform::PendingFile file(path);
         file.write(text.substr(0, insertionOffset));
         file.write(contents);

@@ -55,7 +55,6 @@ int PDFAppendDSS(const char* inputPath, const char* outputPath, const pdf_dss_st
     });
 }
 
-/// Inflates, whatever its name says. A length of 0 means that the data are damaged or don't fit.
 void M_Deflate(const unsigned char* data, uint32_t length, unsigned char* output, uint32_t* outputLength) {
     if (!outputLength) return;
     const bool done = guarded("M_Deflate", false, [&] {

@@ -211,6 +211,7 @@ int SignDocumentEnveloped2008(const char* inputPath, const char* outputPath, int
                               SignSessionHandle session, int hashAlgorithm, const _ASN1_CERT_BLOB* chain,
                               int chainLength);
 int SignDocumentEnvelopedExp(SignDocumentExpArgs* args);
+// A detached signature. With a null path nothing is written: it only tells whether the key signs.
 int SignHash(const char* inputPath, const char* signaturePath, int certIndex, int hashAlgorithm,
              SignSessionHandle session);
 // The bare RSA signature of a SHA-1 digest, the only one that it takes, with its least significant octet first.
@@ -290,6 +291,7 @@ const char* CERT_getSignatur(const unsigned char* der, uint32_t length);
 const char* CERT_getSignaturOID(const unsigned char* der, uint32_t length);
 const char* CERT_getCertSigOID(const unsigned char* der, uint32_t length);
 const char* CERT_getCertSigValue(const unsigned char* der, uint32_t length);
+// Of the signed part only, with the numbers of GetHashFromPKCS1Signature: 1 is SHA-1.
 const char* CERT_getFingerprint(const unsigned char* der, uint32_t length, int hashAlgorithm);
 int CERT_getExtensionNum(const unsigned char* der, uint32_t length);
 const char* CERT_getExtensionOID(const unsigned char* der, uint32_t length, int index);
@@ -330,8 +332,8 @@ const char* ASN1_getOIDDescr(const char* oid);
 // --- Revocation --------------------------------------------------------------------------------------
 
 int CRL_SetTimeOut(int milliseconds);
-int CRL_getCRL(const unsigned char* der, uint32_t length, unsigned char* crl,
-               uint32_t* crlLength);  // two calls
+// The newest stored list of the authority whose own certificate this is. Two calls.
+int CRL_getCRL(const unsigned char* der, uint32_t length, unsigned char* crl, uint32_t* crlLength);
 int CRL_loadCRL(const char* url, unsigned char** crl, uint32_t* crlLength, const char* user,
                 const char* password, const char* domain, const char* proxy);
 int CRL_FindCertInCrl(const unsigned char* der, uint32_t length, const unsigned char* crl, uint32_t crlLength,
@@ -388,8 +390,8 @@ const unsigned char* GetHashFromPKCS1Signature(const unsigned char* signature, u
 // Functions with a 64-bit length take two calls. Signature index -1: the path names a CMS file.
 
 int GetNumSignature(const char* path);
-int GetSignatureField(const char* path, int signatureIndex, const char* field, char* text,
-                      int* length);  // two calls
+// Two calls. The second takes *length as the room for the text, as the first has left it; with less it cuts.
+int GetSignatureField(const char* path, int signatureIndex, const char* field, char* text, int* length);
 int GetSignatureBlob(const char* path, int signatureIndex, unsigned char* data, uint64_t* length);
 int GetSignaturePKCS7(const char* path, int signatureIndex, unsigned char* data, uint64_t* length);
 int GetSignaturePKCS1(const char* path, int signatureIndex, unsigned char* data, uint64_t* length);
@@ -423,6 +425,7 @@ int PDFAppendDSS(const char* inputPath, const char* outputPath, const pdf_dss_st
                  bool overwrite);
 // On entry the count holds the room of the array.
 int SearchSigPos_PDFDocument(const char* path, int* count, SigPosStruct* hits, const char* text);
+// Inflates, whatever its name says. *outputLength is the room on entry; 0 afterwards: damaged, or too long.
 void M_Deflate(const unsigned char* data, uint32_t length, unsigned char* output, uint32_t* outputLength);
 int DeleteSignature(const char* inputPath, const char* outputPath, int signatureIndex);  // does nothing
 int PdfTest();

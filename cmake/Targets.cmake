@@ -9,11 +9,13 @@ function(_server_target name)
   target_link_libraries(${name} PUBLIC ${ARG_LINK})
 endfunction()
 
+# Other programs get its headers with an installation.
 function(server_library name folder)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
   add_library(${name} SHARED ${sources})
   _server_target(${name} ${ARGN})
   install(TARGETS ${name} LIBRARY DESTINATION lib)
+  install(DIRECTORY ${CMAKE_SOURCE_DIR}/${folder}/ DESTINATION include/${folder} FILES_MATCHING PATTERN "*.h")
 endfunction()
 
 function(server_program name folder)

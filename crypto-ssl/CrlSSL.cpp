@@ -23,6 +23,7 @@ CordelCrypto::COCSPClient CCrlSSL::responder(std::string url) {
     CordelCrypto::COCSPClient client(std::move(url), configuredTimeout, proxy().url());
     if (proxy().active) client.setTunnel(proxy().userAgent);
     client.setTrusted(CCertInfo::isTrusted);
+    client.setAuthorities(CCertInfo::authorities());
     return client;
 }
 

@@ -47,21 +47,24 @@ unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string&
         return nullptr;
     };
     if (reader == -1) return fail(noReader);
-    const auto profile = CReader().ShareSCProfile(reader);
+    const auto read = [reader] { return CReader().ShareSCProfile(reader); };
+    auto profile = read();
     if (!profile) return fail(noCard);
-    auto card = std::make_unique<CSCM_Interface>(profile, slot);
+    auto card = std::make_unique<CSCM_Interface>(std::move(profile), slot, read);
+    if (!card->HasKey()) return fail(noCard);
     int refusal = noPIN;
     // The profile may have been in use, and what was agreed and selected then may no longer hold.
     const auto prepare = [&] {
-        profile->card().channel.reset();
-        if (!card->IsPACECard()) profile->card().startAnew();
-        refusal = card->InitPACE(accessNumber) ? noPIN : noPACE;
+        CSC_Profile_Base& link = card->GetProfile().card();
+        link.channel.reset();
+        if (!card->IsPACECard()) link.startAnew();
+        refusal = card->InitPACE(accessNumber) && link.takesPins() ? noPIN : noPACE;
         return refusal == noPIN;
     };
     // A card that is pulled out meanwhile has refused nothing.
     if (!card->VerifyPIN(pin, prepare)) return fail(card->wasGone() ? noCard : refusal);
     error = 0;
-    auto certificate = profile->readCert(slot).value_or(CCertInfoSC()).data;
+    Bytes certificate = card->GetCertificate();
     return keep(std::make_shared<CardKey>(std::move(card), std::move(certificate)));
 }
 

@@ -23,10 +23,13 @@ uint32_t judge(ByteView certificate, const platform::Authorities& authorities, F
     return revoked && *revoked < when ? uint32_t{CVerifyMsg::revoked} : 0;
 }
 
-uint32_t askResponder(ByteView certificate, ByteView issuer, std::string url, FileTime when) {
+uint32_t askResponder(ByteView certificate, ByteView issuer, const platform::Authorities& authorities,
+                      std::string url, FileTime when) {
     if (const auto own = CordelCrypto::CCrl::GetOcspPoints(certificate); url.empty() && !own.empty())
         url = own[0];
-    switch (const int answer = CCrlSSL::responder(url).Check(certificate, issuer, when)) {
+    auto responder = CCrlSSL::responder(url);
+    responder.setAuthorities(authorities);
+    switch (const int answer = responder.Check(certificate, issuer, when)) {
         case CordelCrypto::COCSPClient::revokedLater:
             return 0;
         case CordelCrypto::COCSPClient::wrongAnswer:
@@ -98,7 +101,8 @@ uint32_t CVerifyMsg::Check_CRL(ByteView certificate, FileTime when, const TrustS
     }
     if (!(options.sources & ocsp)) return 0;
     const auto issuer = platform::chooseIssuer(certificate, platform::fileTimeNow(), authorities);
-    return issuer ? askResponder(certificate, issuer->cert, options.location, when) : uint32_t{issuerMissing};
+    return issuer ? askResponder(certificate, issuer->cert, authorities, options.location, when)
+                  : uint32_t{issuerMissing};
 }
 
 }

@@ -51,8 +51,9 @@ std::string CHash::getHashAlgoName(int algorithm) {
 }
 
 std::optional<platform::HashAlg> CHash::forSigning(int number) {
-    if (number < 0 || number > static_cast<int>(platform::HashAlg::md5)) return std::nullopt;
-    return static_cast<platform::HashAlg>(number);
+    for (const auto& digest : platform::digestAlgorithms)
+        if (digest.signs && static_cast<int>(digest.id) == number) return digest.id;
+    return std::nullopt;
 }
 
 std::optional<platform::HashAlg> CHash::toHashAlg(std::string_view oid) {

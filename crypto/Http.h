@@ -18,6 +18,9 @@ public:
     static constexpr int certificateNotChosen = -275;  // no certificate of ours was chosen for a server
     static constexpr int certificateWanted = -276;     // the server asks for one of ours
 
+    // Of a time-stamp authority or an OCSP responder. Revocation lists may be longer.
+    static constexpr size_t largestAnswer = 64'000;
+
     // A configured time-out: 0 stands for the usual ten seconds.
     static std::chrono::milliseconds patience(std::chrono::milliseconds configured) {
         return configured.count() > 0 ? configured : std::chrono::seconds(10);

@@ -112,6 +112,7 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     }
     query.connectTimeout = query.stallTimeout = CHttp::patience(m_timeout);
     query.followRedirects = true;
+    query.maxBody = CHttp::largestAnswer;
     query.accept = CHttp::IsAnswer;
     platform::HttpReply reply = platform::http(query);
     if (reply.how == platform::HttpReply::badUrl) return scope.result(noResponder);
@@ -135,10 +136,18 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     const bool mayBeOld = nextUpdate || OCSP_check_nonce(request.get(), answer.get()) > 0;
     if (!OCSP_check_validity(thisUpdate, nextUpdate, clockTolerance, mayBeOld ? -1 : longestLife))
         return scope.result(wrongAnswer);
-    m_responder = encode<i2d_X509>(signer);
+    // Then a thief may have answered: he clears nobody, and since when somebody is revoked isn't known.
+    const Bytes responder = encode<i2d_X509>(signer);
+    const bool isRevoked =
+        !std::ranges::equal(responder, issuer) && platform::revocationOf(responder, m_authorities).since;
+    if (isRevoked && status != V_OCSP_CERTSTATUS_REVOKED) {
+        logger.error("the responder ", m_url, " has been revoked itself");
+        return scope.result(wrongAnswer);
+    }
+    m_responder = responder;
     if (status == V_OCSP_CERTSTATUS_GOOD) return scope.result(0);
     if (status != V_OCSP_CERTSTATUS_REVOKED) return scope.result(unknown);
-    m_revocationTime = platform::toSeconds(platform::ssl::fileTime(revokedAt));
+    m_revocationTime = isRevoked ? 0 : platform::toSeconds(platform::ssl::fileTime(revokedAt));
     const bool later = signingTime && platform::toFileTime(m_revocationTime) >= *signingTime;
     return scope.result(later ? revokedLater : revoked);
 }

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "platform/Bytes.h"
+#include "platform/Chain.h"
 #include "platform/Time.h"
 
 namespace CordelCrypto {
@@ -30,6 +31,9 @@ public:
         m_trusted = std::move(trusted);
     }
 
+    // Whose revocation lists say that a responder has been revoked itself; else those of the stores.
+    void setAuthorities(platform::Authorities authorities) { m_authorities = std::move(authorities); }
+
     // The proxy shall only connect, for somebody of this name.
     void setTunnel(std::string userAgent) { m_tunnelFor = std::move(userAgent); }
 
@@ -48,6 +52,7 @@ private:
     std::string m_proxy;
     std::optional<std::string> m_tunnelFor;
     std::function<bool(platform::ByteView)> m_trusted = [](platform::ByteView) { return false; };
+    platform::Authorities m_authorities = platform::storedAuthorities();
     platform::Bytes m_response;
     platform::Bytes m_responder;
     int64_t m_revocationTime = 0;

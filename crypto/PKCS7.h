@@ -62,8 +62,10 @@ public:
     static int GetTimestampBlob(platform::ByteView message, platform::Bytes& tstInfo);
     static int64_t GetTimestampDateTime(platform::ByteView tstInfo);  // seconds since 1970; 0: unreadable
     static platform::Bytes GetTimestampHash(platform::ByteView tstInfo);
-    // The time of a token if it is sound and for this signature, else 0: anybody can put another one there.
-    // Whether its maker is trusted is another question.
+    // The time of a token that verifies by a certificate for time stamps, else 0: anybody can write another
+    // one. Whether its maker is trusted is another question.
+    static int64_t GetVerifiedTime(const platform::CmsMessage& token);
+    // The same for a token that must be for this signature.
     static int64_t GetStampedTime(platform::ByteView token, platform::ByteView signature);
     // The earliest such time by a trusted maker; 0 without one.
     static int64_t GetStampedTime(

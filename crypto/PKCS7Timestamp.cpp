@@ -128,19 +128,23 @@ Bytes CPKCS7::GetTimestampHash(ByteView tstInfo) {
     return {hash.begin(), hash.end()};
 }
 
+int64_t CPKCS7::GetVerifiedTime(const platform::CmsMessage& token) {
+    if (token.contentType != tstInfoType || !token.content) return 0;
+    const auto stamper = platform::certFacts(platform::signerCertificate(token, 0));
+    const auto digestOf = [&](platform::HashAlg hash) { return platform::digest(hash, *token.content); };
+    const bool isSound = stamper && stamper->timeStamper && VerifyContent(token, digestOf);
+    return isSound ? GetTimestampDateTime(*token.content) : 0;
+}
+
 int64_t CPKCS7::GetStampedTime(ByteView token, ByteView signature) {
     const auto read = platform::readCms(token);
-    if (!read || read->contentType != tstInfoType || !read->content) return 0;
+    if (!read || !read->content) return 0;
     const CAsn1_TSTInfo info(*read->content);
     const CAsn1_MessageImprint* const imprint = info.getMessageImprint();
     const auto algorithm = imprint ? platform::hashAlgByOid(imprint->getHashAlgorithmOID()) : std::nullopt;
-    const auto stamper = platform::certFacts(platform::signerCertificate(*read, 0));
-    const auto digestOf = [&](platform::HashAlg hash) { return platform::digest(hash, *read->content); };
-    const bool isSound =
-        algorithm && stamper && stamper->timeStamper &&
-        std::ranges::equal(platform::digest(*algorithm, signature), imprint->getHashedMessage()) &&
-        VerifyContent(*read, digestOf);
-    return isSound ? GetTimestampDateTime(*read->content) : 0;
+    const bool fits =
+        algorithm && std::ranges::equal(platform::digest(*algorithm, signature), imprint->getHashedMessage());
+    return fits ? GetVerifiedTime(*read) : 0;
 }
 
 int64_t CPKCS7::GetStampedTime(const platform::CmsSigner& signer,

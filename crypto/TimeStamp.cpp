@@ -6,11 +6,13 @@
 #include "der/TstInfo.h"
 #include "platform/Cms.h"
 #include "platform/Log.h"
+#include "platform/Time.h"
 
 #include <openssl/rand.h>
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <stdexcept>
 
 namespace CordelCrypto {
@@ -19,7 +21,8 @@ namespace {
 
 const platform::Logger logger("CordelCrypto::CTimeStamp");
 
-constexpr size_t largestReply = 64'000;
+// Between the authority's clock and ours: one of them may be set to another time zone.
+constexpr int64_t longestDifference = 24 * 3600;
 
 // Eight octets that read as a positive INTEGER without padding.
 std::array<uint8_t, 8> makeNonce() {
@@ -75,7 +78,7 @@ int CTimeStamp::exchange() {
     const auto nonce = makeNonce();
     const int error = CHttp::SendHttpRequest(m_url, "POST", buildRequest(algorithm, m_hash, nonce),
                                              {"Content-Type: application/timestamp-query"}, m_response,
-                                             largestReply, m_proxy);
+                                             CHttp::largestAnswer, m_proxy);
     if (error) {
         logger.error("error while SendHttpRequest: ", error);
         return notSent;
@@ -93,6 +96,15 @@ int CTimeStamp::exchange() {
         !std::ranges::equal(imprint->getHashedMessage(), m_hash) ||
         !std::ranges::equal(info.getNonce(), nonce)) {
         logger.error("the time stamp is for something else");
+        return notUsable;
+    }
+    const int64_t time = CPKCS7::GetVerifiedTime(*message);
+    if (!time) {
+        logger.error("the time stamp can't be verified");
+        return notUsable;
+    }
+    if (const int64_t ahead = time - platform::now().time; std::abs(ahead) > longestDifference) {
+        logger.error("the clock of the time-stamp authority is ", ahead, " seconds ahead of ours");
         return notUsable;
     }
     m_token.assign(token.begin(), token.end());

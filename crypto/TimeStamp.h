@@ -13,7 +13,7 @@ class CTimeStamp {
 public:
     static constexpr int notBuilt = -90;   // the digest does not fit its algorithm
     static constexpr int notSent = -91;    // the exchange failed
-    static constexpr int notUsable = -92;  // refused, broken, or for something else
+    static constexpr int notUsable = -92;  // refused, broken, for something else, or not to be checked
 
     // Algorithms by the numbers of SignOptions; others mean SHA-1.
     CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorithm, std::string proxy = {});

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "pdf/ByteStream.h"
+#include "pdf/PdfBudget.h"
 #include "pdf/PdfObj.h"
 #include "pdf/PdfTrailer.h"
 #include "platform/Certificates.h"
@@ -108,9 +109,8 @@ public:
     // The data of a stream, inflated if need be; with any other filter as they stand. Nothing when damaged.
     std::optional<std::string> ReadStream(const CPdfObj& obj) const;
     void DebugShowObjectInfo() const;
-    // To be asked before bytes of the file are copied that it may name thousands of times. False when that
-    // is more than its size justifies, now and from then on.
-    bool Spend(size_t bytes) const;
+    // To be called before bytes of the file are copied that it may name thousands of times.
+    void Spend(size_t bytes) const { m_budget.Spend(bytes); }
 
     // --- PdfPages.cpp: catalog, page tree, new objects
 
@@ -260,6 +260,7 @@ private:
 
     // PdfObjects.cpp
     bool RetrieveObjects();
+    bool RefersTo(const std::set<int>& objNums) const;
     size_t FindObjectEnd(size_t begin) const;
     std::optional<size_t> ReadLength(const CPdfObj& obj) const;
     bool UnpackObjectStream(const CPdfObj& stream);
@@ -268,7 +269,7 @@ private:
     std::string m_fileName;
     ObjectMap m_objects;
     std::vector<bool> m_listed;  // object numbers that a section of the file lists, in use or free
-    mutable size_t m_room = 0;   // what may still be unpacked
+    mutable PdfBudget m_budget;
     // Texts of the objects that lie in object streams.
     std::vector<std::unique_ptr<std::string>> m_unpacked;
     CPdfTrailer m_lastTrailer;

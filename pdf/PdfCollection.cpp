@@ -94,7 +94,7 @@ std::string PageCopier::Renumber(std::string_view text) {
         const bool isWord = text[0] == '/' || Delimiters.find(text[0]) == Delimiters.npos;
         size_t length = isWord ? std::min(text.find_first_of(Delimiters, 1), text.size()) : 1;
         if (text[0] == '(') {
-            if (const auto string = CPdfHelper::ReadString(text)) length = string->size();
+            length = CPdfHelper::ReadString(text).value_or(text).size();
         } else if (text[0] == '%') {
             length = std::min(text.find_first_of("\r\n"), text.size());
         } else if (CTokHelp::isDigit(text[0])) {

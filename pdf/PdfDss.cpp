@@ -117,9 +117,8 @@ std::string Store::List(const CPdfObj& dictionary, std::string_view key) const {
 }
 
 void Store::AddToList(CPdfObj& dictionary, std::string_view key, const References& added) {
-    std::string list = List(dictionary, key);
-    for (const int objNum : added) list = CPdfUpdate::AppendToRefArray(list, objNum);
-    m_update.SetEntry(dictionary, key, list);
+    const std::string list = List(dictionary, key);
+    m_update.SetEntry(dictionary, key, added.empty() ? list : CPdfUpdate::AppendToRefArray(list, added));
 }
 
 void Store::AddToSignature(const std::string& key, const Material& added) {

@@ -32,6 +32,7 @@ constexpr int noCertificate = -118;
 constexpr int widgetOutsidePage = -1022;
 constexpr int notWritten = -1023;  // or a signature value that is longer than its room
 constexpr int missingAnnotation = -1024;
+constexpr int otherSignature = -1035;  // a value that was not made for this file
 constexpr int fieldOutsidePage = -1027;
 constexpr int badPicture = -1028;
 constexpr int noPageCount = -1030;

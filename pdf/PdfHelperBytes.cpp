@@ -60,16 +60,14 @@ std::optional<std::string> CPdfHelper::TransformxRef(std::string data, int predi
     }
     // Each row begins with the number of its PNG filter; the rows are decoded in place.
     const size_t rows = data.size() / (columns + 1);
-    std::string zeros(columns, '\0');
-    const auto* above = reinterpret_cast<const uint8_t*>(zeros.data());
     for (size_t row = 0; row < rows; ++row) {
         const char filter = data[row * (columns + 1)];
         const auto* in = reinterpret_cast<const uint8_t*>(data.data()) + row * (columns + 1) + 1;
         auto* out = reinterpret_cast<uint8_t*>(data.data()) + row * columns;
         for (size_t i = 0; i < columns; ++i) {
             const int left = i > 0 ? out[i - 1] : 0;
-            const int up = above[i];
-            const int upLeft = i > 0 ? above[i - 1] : 0;
+            const int up = row > 0 ? out[i - columns] : 0;
+            const int upLeft = row > 0 && i > 0 ? out[i - columns - 1] : 0;
             int prediction = 0;
             switch (filter) {
                 case 0:
@@ -96,7 +94,6 @@ std::optional<std::string> CPdfHelper::TransformxRef(std::string data, int predi
             }
             out[i] = static_cast<uint8_t>(in[i] + prediction);
         }
-        above = out;
     }
     data.resize(rows * columns);
     return data;

@@ -18,7 +18,6 @@ size_t streamData(std::string_view text) {
     return text.npos;
 }
 
-// The object without its stream data, in which any byte may look like a key.
 std::string_view withoutStream(std::string_view text) {
     return text.substr(0, streamData(text));
 }
@@ -47,24 +46,30 @@ std::string_view CPdfObj::GetBody() const {
     return body;
 }
 
+std::string_view CPdfObj::GetHead() const {
+    const std::string_view head = withoutStream(GetContent());
+    if (m_budget) m_budget->SpendLook(head.size());
+    return head;
+}
+
 std::string_view CPdfObj::GetStreamData() const {
     const std::string_view text = GetContent();
     return text.substr(std::min(streamData(text), text.size()));
 }
 
 std::string CPdfObj::get_dictionary_type() const {
-    const auto entry = ReadDictionaryEntry2(withoutStream(GetContent()), "/Type");
+    const auto entry = ReadDictionaryEntry2(GetHead(), "/Type");
     return entry ? entry->value : std::string();
 }
 
 std::string CPdfObj::get_dictionary_subtype() const {
-    const auto entry = ReadDictionaryEntry2(withoutStream(GetContent()), "/Subtype");
+    const auto entry = ReadDictionaryEntry2(GetHead(), "/Subtype");
     return entry ? entry->value : std::string();
 }
 
 std::optional<CPdfDictEntry> CPdfObj::ReadDictionaryEntry(std::string_view key, Depth depth,
                                                           bool names) const {
-    const std::string_view text = withoutStream(GetContent());
+    const std::string_view text = GetHead();
     auto found = ReadDictionaryEntry2(text, key, {.depth = depth, .names = names});
     if (!found) return found;
     auto later = ReadDictionaryEntry2(text, key,
@@ -116,7 +121,7 @@ void CPdfObj::AddStream(std::string_view data) {
 void CPdfObj::ReplaceStream(std::string_view data) {
     DeleteDictionaryEntry("/Filter");
     DeleteDictionaryEntry("/DecodeParms");
-    const std::string_view head = withoutStream(GetContent());
+    const std::string_view head = GetHead();
     const size_t end = head.rfind(">>");
     if (end == head.npos) return;
     SetContent(std::string(head.substr(0, end)).append(">>\r\n"));

@@ -6,6 +6,8 @@
 #include <string_view>
 #include <variant>
 
+#include "pdf/PdfBudget.h"
+
 // A dictionary entry found in an object's text.
 struct CPdfDictEntry {
     std::string value;    // with its delimiters: "/Page", "(text)", "[1 2]", "12 0 R"
@@ -58,6 +60,8 @@ public:
     void SetObjectType(ContentType type) { m_type = type; }
     bool IsInUse() const { return m_inUse; }
     void SetInUse(bool inUse) { m_inUse = inUse; }
+    // The budget of the document, which pays for each look into this object. Copies are free.
+    void ChargeTo(PdfBudget& budget) { m_budget = &budget; }
 
     // Objects that lie in an object stream, and its number.
     bool GetIsCompressed() const { return m_compressed; }
@@ -69,6 +73,8 @@ public:
     size_t GetContentLen() const { return GetContent().size(); }
     // What stands between the header and "endobj", without comments in front.
     std::string_view GetBody() const;
+    // The object without its stream data, in which any byte may look like a key.
+    std::string_view GetHead() const;
     // From the first byte of a stream's data to the object's end; empty for other objects.
     std::string_view GetStreamData() const;
     void SetContent(std::string text) { m_text = std::move(text); }
@@ -117,6 +123,7 @@ public:
 
 private:
     std::variant<std::string_view, std::string> m_text;
+    PdfBudget* m_budget = nullptr;
     int m_objNum = -1;
     int m_genNumber = -1;
     int m_fromPos = -1;

@@ -83,9 +83,9 @@ private:
 // Behind the string that opens at pos. The first ")" that is not escaped ends it: files are written and
 // read by this rule, so inner parentheses are not counted.
 size_t Search::skipString(size_t pos) const {
-    for (++pos; pos < m_text.size(); ++pos) {
-        if (m_text[pos] == ')') return pos + 1;
-        if (m_text[pos] == '\\') ++pos;
+    for (size_t end = m_text.find(')', pos); end != npos; end = m_text.find(')', end + 1)) {
+        const size_t escapes = end - 1 - m_text.find_last_not_of('\\', end - 1);
+        if (escapes % 2 == 0) return end + 1;
     }
     return npos;
 }

@@ -21,8 +21,9 @@ std::string_view near(std::string_view text, size_t pos) {
     return text.substr(std::min(pos, text.size()), 100);
 }
 
-// Where the "12 0 obj" begins whose "obj" stands at the offset; npos when something else does.
-size_t headerBefore(std::string_view text, size_t pos) {
+// Where the "12 0 obj" or "12 0 R" begins whose last word stands at the offset; npos when something else
+// does.
+size_t numbersBefore(std::string_view text, size_t pos) {
     for (const std::string_view part :
          {numbers::Space, std::string_view("0123456789"), numbers::Space, std::string_view("0123456789")}) {
         const size_t end = text.substr(0, pos).find_last_not_of(part);
@@ -38,12 +39,6 @@ bool CPdf::IsFlateDecode(std::string_view filter) {
     const size_t open = std::min(filter.find_first_not_of('['), filter.size());
     filter = filter.substr(open, filter.find_last_not_of(']') + 1 - open);
     return CPdfHelper::StripBrackets(filter) == "/FlateDecode";
-}
-
-bool CPdf::Spend(size_t bytes) const {
-    const bool isCovered = bytes <= m_room;
-    m_room = isCovered ? m_room - bytes : 0;
-    return isCovered;
 }
 
 std::optional<size_t> CPdf::ReadLength(const CPdfObj& obj) const {
@@ -66,11 +61,18 @@ std::optional<std::string> CPdf::ReadStream(const CPdfObj& obj) const {
     const std::string_view data = obj.GetStreamData();
     const auto filter = obj.ReadDictionaryEntry("/Filter");
     const bool isCompressed = filter && IsFlateDecode(filter->value);
+    const auto unpack = [this](std::string_view packed) {
+        size_t room = m_budget.Room();
+        auto text = flate::decode(packed, room);
+        Spend(m_budget.Room() - room);
+        return text;
+    };
     // Compressed data mostly know their own end, which is more reliable than /Length.
-    if (auto text = isCompressed ? flate::decode(data, m_room) : std::nullopt) return text;
+    if (auto text = isCompressed ? unpack(data) : std::nullopt) return text;
     const auto length = ReadLength(obj);
-    if (isCompressed) return length ? flate::decode(data.substr(0, *length), m_room) : std::nullopt;
-    if (!length || *length > data.size() || !Spend(*length)) return std::nullopt;
+    if (isCompressed) return length ? unpack(data.substr(0, *length)) : std::nullopt;
+    if (!length || *length > data.size()) return std::nullopt;
+    Spend(*length);
     return std::string(data.substr(0, *length));
 }
 
@@ -80,23 +82,28 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
     const std::string_view text = m_content;
     const auto stands = [&](size_t pos, std::string_view word) { return text.substr(pos).starts_with(word); };
     bool inStream = false;
+    std::string_view dictionary;
+    std::optional<size_t> length;
     for (size_t pos = text.find("obj", begin) + 3; pos < text.size(); ++pos) {
         const char c = text[pos];
         if (c == 'e') {
             if (stands(pos, "endobj")) return pos + 6;
             if (stands(pos, "endstream")) inStream = false;
         } else if (c == 'o' && !inStream && stands(pos, "obj")) {
-            const size_t next = headerBefore(text, pos);
+            const size_t next = numbersBefore(text, pos);
             if (next != npos && next > begin && CTokHelp::isLineEnd(text[next - 1])) return next;
         } else if (c == 's' && !inStream && stands(pos, "stream")) {
-            const std::string_view dictionary = CPdfHelper::Trim(text.substr(begin, pos - begin));
-            if (!dictionary.ends_with(">>")) continue;
+            const std::string_view before = CPdfHelper::Trim(text.substr(begin, pos - begin));
+            if (!before.ends_with(">>")) continue;
             inStream = true;
+            if (dictionary.empty()) {
+                dictionary = before;
+                CPdfObj obj;
+                obj.SetContentView(dictionary);
+                length = ReadLength(obj);
+            }
             // Any byte may stand in the data, so they are passed over when their length is right.
             const size_t data = text.find_first_not_of("\r\n", pos + 6);
-            CPdfObj obj;
-            obj.SetContentView(dictionary);
-            const auto length = ReadLength(obj);
             if (data == npos || !length || *length > text.size() - data) continue;
             const std::string_view rest = near(text, data + *length);
             if (CPdfHelper::Trim(rest).starts_with("endstream")) pos = data + *length - 1;
@@ -107,9 +114,7 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
 
 bool CPdf::RetrieveObjects() {
     const std::string_view text = m_content;
-    std::set<int> streams;
-    // Objects of a sound file don't overlap. Thousands that share a text would multiply the work.
-    size_t room = 4 * text.size() + (1 << 20);
+    std::set<int> streams, misplaced;
     for (const auto& [objNum, obj] : m_objects) {
         if (!obj->IsInUse() || objNum <= 0) continue;
         if (obj->GetIsCompressed()) {
@@ -123,11 +128,11 @@ bool CPdf::RetrieveObjects() {
             logger.debug("no object header at ", begin, " for object ", objNum);
             continue;
         }
-        // Viewers then rebuild the table and show the document, but not what we would make of it. Another
-        // generation does no harm.
+        // Another generation does no harm.
         if (header->objNum != objNum) {
-            logger.warn("at ", begin, " lies object ", header->objNum, " instead of ", objNum);
-            return false;
+            logger.debug("at ", begin, " lies object ", header->objNum, " instead of ", objNum);
+            misplaced.insert(objNum);
+            continue;
         }
         const size_t endobj = FindObjectEnd(begin);
         if (endobj == npos) {
@@ -135,6 +140,7 @@ bool CPdf::RetrieveObjects() {
             return false;
         }
         const size_t end = std::min(text.find_first_not_of(" \t\n\f\r", endobj), text.size());
+        Spend(end - begin);  // objects may share a text
         obj->SetToPos(static_cast<int>(end));
         const std::string_view whole = text.substr(begin, end - begin);
         if (text.substr(0, endobj).ends_with("endobj")) {
@@ -142,11 +148,6 @@ bool CPdf::RetrieveObjects() {
         } else {
             obj->SetContent(concat(whole, "endobj\r\n"));
         }
-        if (end - begin > room) {
-            logger.warn("too many objects share a text");
-            return false;
-        }
-        room -= end - begin;
     }
     for (const int objNum : streams) {
         const CPdfObj* stream = get_pdf_obj_from_map(objNum);
@@ -158,7 +159,30 @@ bool CPdf::RetrieveObjects() {
         }
     }
     DebugShowObjectInfo();
-    return true;
+    // Viewers that look for such an object rebuild the table and show the document, but not what we would
+    // make of it. Some programs leave entries behind that nobody looks for.
+    return misplaced.empty() || !RefersTo(misplaced);
+}
+
+// Whether one of the objects can be reached from the trailer.
+bool CPdf::RefersTo(const std::set<int>& objNums) const {
+    std::set<int> seen;
+    std::vector<const CPdfObj*> open{&m_lastTrailer};
+    while (!open.empty()) {
+        const std::string_view text = open.back()->GetHead();
+        open.pop_back();
+        for (size_t pos = text.find('R'); pos != npos; pos = text.find('R', pos + 1)) {
+            const size_t begin = numbersBefore(text, pos);
+            const auto id = begin == npos ? std::nullopt : numbers::reference(text.substr(begin));
+            if (!id || !seen.insert(id->objNum).second) continue;
+            if (objNums.contains(id->objNum)) {
+                logger.warn("the table leads to another object than ", id->objNum);
+                return true;
+            }
+            if (const CPdfObj* obj = get_pdf_obj_from_map(id->objNum)) open.push_back(obj);
+        }
+    }
+    return false;
 }
 
 // Gives the objects of the stream texts as if they stood in the file.
@@ -176,18 +200,20 @@ bool CPdf::UnpackObjectStream(const CPdfObj& stream) {
         int objNum;
         size_t offset;
     };
+    constexpr size_t headerRoom = 32;
     std::vector<Item> items;
     std::string_view header = std::string_view(*data).substr(0, first);
     while (items.size() < count) {
         const auto objNum = numbers::take(header);
         const auto offset = numbers::take(header);
         if (!objNum || !offset || *offset < 0) return false;
+        Spend(sizeof(Item) + headerRoom);
         items.push_back({*objNum, first + *offset});
     }
 
     // Room for all, so that the texts stay where they are.
     auto texts = std::make_unique<std::string>();
-    texts->reserve(data->size() + items.size() * 32);
+    texts->reserve(data->size() + items.size() * headerRoom);
     for (size_t i = 0; i < items.size(); ++i) {
         CPdfObj* obj = get_pdf_obj_from_map(items[i].objNum);
         if (!obj || !obj->GetIsCompressed() || obj->GetCompressStreamObjNr() != stream.GetObjNum()) continue;
@@ -196,7 +222,7 @@ bool CPdf::UnpackObjectStream(const CPdfObj& stream) {
         const size_t begin = texts->size();
         const size_t length = end - items[i].offset;
         // Only overlapping objects can need more than the stream holds.
-        if (begin + length + 32 > texts->capacity()) return false;
+        if (begin + length + headerRoom > texts->capacity()) return false;
         texts->append(std::to_string(items[i].objNum)).append(" 0 obj\r\n");
         texts->append(*data, items[i].offset, length).append("endobj\r\n");
         obj->SetContentView(std::string_view(*texts).substr(begin));

@@ -18,35 +18,34 @@ std::string CPdf::ReadArray(const CPdfObj& obj, std::string_view key) const {
     if (!entry) return {};
     const CPdfObj* referenced = GetReferencedObj(entry->value);
     if (!referenced) return entry->value;
-    // Thousands of objects could name one large array.
-    return Spend(referenced->GetContentLen()) ? referenced->GetArrayContent().value_or("") : "";
+    Spend(referenced->GetContentLen());
+    return referenced->GetArrayContent().value_or("");
 }
 
 // All pages below a /Pages object, in their order.
 std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
     std::vector<CPdfObj*> result;
     std::vector<numbers::Reference> open;
-    std::set<int> seen;
+    std::unordered_map<int, CPdfObj*> seen;  // null: no page
     const auto openKids = [&](const CPdfObj& node) {
         const auto kids = numbers::references(ReadArray(node, "/Kids"));
         open.insert(open.end(), kids.rbegin(), kids.rend());
     };
     if (pages) {
-        seen.insert(pages->GetObjNum());
+        seen.emplace(pages->GetObjNum(), nullptr);
         openKids(*pages);
     }
     while (!open.empty()) {
         const int objNum = open.back().objNum;
         open.pop_back();
-        CPdfObj* node = get_pdf_obj_from_map(objNum);
-        const bool isNew = seen.insert(objNum).second;
-        // A page may be listed twice, but a large one not thousands of times.
-        if (!node || !(isNew || Spend(node->GetContentLen()))) continue;
-        if (node->ReadDictionaryEntry("/Kids")) {
-            if (isNew) openKids(*node);
-        } else if (node->get_dictionary_type() == "/Page") {
-            result.push_back(node);
+        const auto [place, isNew] = seen.emplace(objNum, nullptr);
+        CPdfObj* node = isNew ? get_pdf_obj_from_map(objNum) : nullptr;
+        if (node && node->ReadDictionaryEntry("/Kids")) {
+            openKids(*node);
+        } else if (node && node->get_dictionary_type() == "/Page") {
+            place->second = node;
         }
+        if (place->second) result.push_back(place->second);  // a page may be listed twice
     }
     return result;
 }
@@ -107,12 +106,13 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
 
 std::optional<std::string> CPdf::ReadPageContent(const CPdfObj& page) const {
     const CPdfObj* single = GetEntryObj(&page, "/Contents");
-    if (single && !Spend(single->GetContentLen())) return std::nullopt;
+    if (single) Spend(single->GetContentLen());
     if (single && !single->GetStreamData().empty()) return ReadStream(*single);
     std::string content;
     for (const auto& id : numbers::references(ReadArray(page, "/Contents"))) {
         const CPdfObj* part = get_pdf_obj_from_map(id.objNum);
-        const auto data = part && Spend(part->GetContentLen()) ? ReadStream(*part) : std::nullopt;
+        if (part) Spend(part->GetContentLen());
+        const auto data = part ? ReadStream(*part) : std::nullopt;
         if (!data) return std::nullopt;
         content.append(*data).append("\n");
     }

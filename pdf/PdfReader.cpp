@@ -5,6 +5,7 @@
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
+#include "pdf/PdfHelper.h"
 #include "platform/Files.h"
 #include "platform/LargePages.h"
 #include "platform/Log.h"
@@ -17,7 +18,6 @@ const platform::Logger logger("CordelPDF.CPdf");
 
 constexpr size_t npos = std::string_view::npos;
 constexpr int MaxObjects = 500'000;
-constexpr const char* unpacksTooMuch = "the file unpacks to far more than it holds";
 
 // What refuses a file says why: the code alone, the same for all damage, helps nobody.
 int damaged(const char* reason) {
@@ -37,10 +37,38 @@ bool isKeyword(std::string_view text, size_t pos, size_t length) {
     return !isLetter(pos + length) && (pos == 0 || !isLetter(pos - 1));
 }
 
+// Whether a dictionary ends, and each array in it. For viewers an open one takes in all that follows.
+bool isClosed(std::string_view text) {
+    std::string open;
+    while (!text.empty()) {
+        const char c = text[0];
+        size_t length = 1;
+        if (text.starts_with("<<")) {
+            open += c;
+            length = 2;
+        } else if (c == '>') {
+            if (open.back() == '[') return false;
+            open.pop_back();
+            if (open.empty()) return true;
+            length = text.starts_with(">>") ? 2 : 1;
+        } else if (c == '[') {
+            open += c;
+        } else if (c == ']' && open.back() == '[') {
+            open.pop_back();
+        } else if (c == '(' || c == '<') {
+            length = CPdfHelper::ReadString(text).value_or(text).size();
+        } else if (c == '%') {
+            length = std::min(text.find_first_of("\r\n"), text.size());
+        }
+        text.remove_prefix(length);
+    }
+    return false;
+}
+
 // A search also finds an entry in what is left of a damaged dictionary, but no viewer does.
 bool isDamaged(const CPdfObj& obj, std::string_view key) {
     const std::string_view text = obj.GetBody();
-    if (!text.starts_with("<<")) return true;
+    if (!text.starts_with("<<") || !isClosed(text)) return true;
     const auto found = CPdfObj::ReadDictionaryEntry2(text, key);
     auto entry = CPdfObj::ReadNextDictionaryEntry(text);
     while (found && entry && entry->keyPos < found->keyPos)
@@ -69,6 +97,8 @@ int CPdf::Open(const std::string& path) {
             m_content += platform::textOf(piece);
         }
         return scope.result(Load());
+    } catch (const PdfBudget::Exceeded& e) {
+        return scope.result(damaged(e.what()));
     } catch (const std::bad_alloc&) {
         return scope.result(PdfError::outOfMemory);
     } catch (const std::exception& e) {
@@ -91,7 +121,6 @@ int CPdf::Load() {
     if (m_encrypted) return PdfError::encrypted;
     if (const int error = ReadSections(*lastSection)) return error;
     check_lockstate();
-    if (m_room == 0) return damaged(unpacksTooMuch);
 
     if (m_lastTrailer.GetRoot().empty()) return PdfError::noCatalog;
     const CPdfObj* root = GetReferencedObj(m_lastTrailer.GetRoot());
@@ -175,7 +204,8 @@ void CPdf::RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset) {
     const std::string_view text = m_content;
     offset = skipSpace(text, offset);
     // Some files point a few bytes before the table.
-    const std::string_view line = text.substr(offset, text.find_first_of("\r\n", offset) - offset);
+    std::string_view line = text.substr(offset, 1024);
+    line = line.substr(0, line.find_first_of("\r\n"));
     size_t begin = offset;
     size_t end = npos;
     if (const size_t xref = line.find("xref"); xref != npos) {
@@ -187,7 +217,9 @@ void CPdf::RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset) {
         trailer.SetIsXRefStream(true);
     }
     trailer.SetStartXRef(static_cast<int>(offset));
+    Spend(std::min(end, text.size()) - offset);  // sections may share a text
     if (end == npos) return;
+    trailer.ChargeTo(m_budget);
     trailer.SetFromPos(static_cast<int>(begin));
     trailer.SetToPos(static_cast<int>(end));
     trailer.SetContentView(text.substr(begin, end - begin));
@@ -215,10 +247,13 @@ void CPdf::RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset) {
 
 // Registers the entries of all sections, the newest first: the first one that lists an object counts.
 int CPdf::ReadSections(size_t lastSection) {
-    // Far more than any sound file needs.
-    m_room = (32u << 20) + 50 * m_content.size();
+    m_budget.Open(m_content.size());
     std::set<int> seen{static_cast<int>(lastSection)};
     int size = m_lastTrailer.GetSize();
+    // New objects are numbered from there on, so it must leave room for them.
+    const auto include = [&](const CPdfTrailer& trailer) {
+        if (trailer.GetSize() < MaxObjects) size = std::max(size, trailer.GetSize());
+    };
     const auto read = [&](const CPdfTrailer& trailer) {
         // The free entries of a table may hide objects that its cross-reference stream lists, for readers
         // that know only tables. So they come after the stream.
@@ -229,29 +264,23 @@ int CPdf::ReadSections(size_t lastSection) {
             RetrievePdfTrailer(hidden, trailer.GetXRefStm());
             std::vector<XRefItem> none;
             isReadable = ExtractTrailer(hidden, none) && isReadable;
-            size = std::max(size, hidden.GetSize());
+            include(hidden);
         }
         for (const auto& item : freeItems) SetPdfObjArrayData(item);
         return isReadable;
     };
     constexpr const char* unreadable = "a cross-reference stream can't be read";
     if (!read(m_lastTrailer)) return damaged(unreadable);
-    // Sections end at their own "startxref". Thousands of them that all reach to the end of the file would
-    // take hours.
-    size_t room = 10 * m_content.size();
     for (int prev = m_lastTrailer.GetPrev(); prev > 0 && seen.insert(prev).second;) {
         CPdfTrailer trailer;
         RetrievePdfTrailer(trailer, prev);
-        if (trailer.GetContentLen() > room) return damaged("too many or too long cross-reference sections");
-        room -= trailer.GetContentLen();
         if (!read(trailer)) return damaged(unreadable);
-        size = std::max(size, trailer.GetSize());
+        include(trailer);
         prev = trailer.GetPrev();
     }
 
     m_lastTrailer.SetSize(size);
     m_newTrailer = m_lastTrailer;
     m_newTrailer.SetPrev(m_lastTrailer.GetStartXRef());
-    if (m_room == 0) return damaged(unpacksTooMuch);
     return RetrieveObjects() ? 0 : PdfError::damaged;
 }

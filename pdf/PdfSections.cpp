@@ -3,13 +3,10 @@
 #include "pdf/Numbers.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfHelper.h"
-#include "platform/Log.h"
 
 // Cross-reference tables and streams: which objects there are and where they lie.
 
 namespace {
-const platform::Logger logger("CordelPDF.CPdf");
-
 constexpr int64_t MaxObjNum = 8'388'607;  // what readers must support
 }
 
@@ -22,10 +19,12 @@ void CPdf::SetPdfObjArrayData(const XRefItem& item) {
     m_listed[number] = true;
     // Objects of a higher generation are never loaded, nor those that should lie behind the file's end.
     if (!item.inUse || item.genNumber != 0 || item.offset < 0 ||
-        item.offset >= static_cast<int64_t>(m_content.size()) || !Spend(2 * sizeof(CPdfObj)))
+        item.offset >= static_cast<int64_t>(m_content.size()))
         return;
+    Spend(2 * sizeof(CPdfObj));
     const int objNum = static_cast<int>(item.objNum);
     auto obj = std::make_unique<CPdfObj>(objNum, 0, static_cast<int>(item.offset), -1);
+    obj->ChargeTo(m_budget);
     obj->SetInUse(true);
     obj->SetIsCompressed(item.compressed);
     obj->SetCompressStreamObjNr(item.streamObjNum);
@@ -72,9 +71,12 @@ void CPdf::ExtractTable(const CPdfTrailer& trailer, std::vector<XRefItem>& freeI
 }
 
 bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
+    // Viewers that can't read the last section rebuild the table, and our update would come out empty there.
+    // They do without an older one.
+    const bool isLast = &trailer == &m_lastTrailer;
     std::array<int, 3> widths{};
     const auto w = trailer.ReadDictionaryEntry("/W");
-    if (!w) return true;
+    if (!w || (isLast && trailer.get_dictionary_type() != "/XRef")) return !isLast;
     numbers::array(w->value, widths);
     if (trailer.GetSize() < 1) return false;
     for (const int width : widths) {
@@ -91,13 +93,10 @@ bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
         };
         // The numbers from 10 to 15 all say that each row names its own filter.
         const int predictor = number("/Predictor", 1);
-        data =
-            CPdfHelper::TransformxRef(std::move(*data), predictor >= 10 && predictor <= 15 ? 12 : predictor,
-                                      std::max(number("/Columns", static_cast<int>(rowLength)), 0));
-        if (!data) {
-            logger.debug("cross-reference stream with an unknown predictor");
-            return true;
-        }
+        data = CPdfHelper::TransformxRef(
+            std::move(*data), predictor >= 10 && predictor <= 15 ? 12 : predictor,
+            std::max(number("/Columns", isLast ? 1 : static_cast<int>(rowLength)), 0));
+        if (!data) return !isLast;
     }
 
     auto ranges = trailer.GetIndex();

@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "der/Asn1.h"
+#include "pdf/Concat.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
 #include "pdf/PdfReservation.h"
@@ -27,6 +28,9 @@ int CPdfSign::SignPDFFile(const std::string& path, const CPdfSignature& signatur
         m_contentsPosition = reservation.GetContentsPosition();
         m_reservedSize = signature.reservedSize;
         return scope.result(0);
+    } catch (const PdfBudget::Exceeded& e) {
+        logger.warn(e.what());
+        return scope.result(PdfError::damaged);
     } catch (const std::exception& e) {
         logger.error("cannot reserve a signature: ", e.what());
         return scope.result(PdfError::unreadable);
@@ -40,6 +44,11 @@ std::string CPdfSign::buildSignContent(std::span<const uint8_t> value, size_t re
     // Readers know this padding; the value's own length tells where it ends.
     for (size_t i = value.size(); i < reservedSize; ++i) text += "31";
     return text += ">";
+}
+
+std::string CPdfSign::TextBehindRoom(uint64_t position, uint64_t reservedSize, uint64_t preparedSize) {
+    return concat("\r\n/ByteRange [ 0 ", position, " ", position + 2 * reservedSize + 2, " ",
+                  preparedSize - position, " ");
 }
 
 int CPdfSign::SaveSignature(const std::string& outputPath, std::span<const uint8_t> value) const {

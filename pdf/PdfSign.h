@@ -61,6 +61,9 @@ public:
     static int TryFindOOField(const CPdf& pdf, std::optional<Placeholder>& found);
     // The value as hexadecimal text of the full reserved width; empty when it is too long.
     static std::string buildSignContent(std::span<const uint8_t> value, size_t reservedSize);
+    // What follows the room for a value in prepared bytes of this size: they say themselves where it is, and
+    // how large. Any other numbers would put the value into the midst of something else.
+    static std::string TextBehindRoom(uint64_t position, uint64_t reservedSize, uint64_t preparedSize);
 
 private:
     std::string m_prepared;

@@ -117,6 +117,7 @@ const std::vector<CPdf::Signature>& CPdf::GetSignatures() {
         if (isDirect) {
             const size_t length = value->value.size();
             signature.direct = std::make_unique<CPdfObj>(objNum, 0, field->GetFromPos(), field->GetToPos());
+            signature.direct->ChargeTo(m_budget);
             signature.direct->SetIsCompressed(field->GetIsCompressed());
             signature.direct->SetContentView(field->GetContent().substr(value->valueEnd - length, length));
             signature.dictionary = signature.direct.get();
@@ -142,11 +143,11 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value,
     value.clear();
     const CPdfObj* signature = GetSignatureDictionary(index);
     if (!signature) return PdfError::noSuchSignature;
-    if (!Spend(signature->GetContentLen())) return PdfError::damaged;
+    Spend(signature->GetContentLen());
     auto entry = signature->ReadDictionaryEntry(fieldKeys[field - 1]);
     if (!entry) return 0;
     if (const CPdfObj* holder = GetReferencedObj(entry->value)) {
-        if (!Spend(holder->GetContentLen())) return PdfError::damaged;
+        Spend(holder->GetContentLen());
         entry->value = holder->GetBody();
     }
     switch (field) {
@@ -197,7 +198,7 @@ const std::vector<platform::Bytes>& CPdf::GetSignedDigests(platform::HashAlg alg
     std::ranges::sort(parts, {}, [](const Signed& part) { return part.ranges[0].size(); });
     platform::PrefixDigests common(platform::bytesOf(m_content));
     for (const auto& [index, ranges] : parts) {
-        if (!Spend(ranges[1].size())) break;
+        Spend(ranges[1].size());
         digests[index] = common.digest(algorithm, ranges[0].size(), platform::bytesOf(ranges[1]));
     }
     return digests;
@@ -308,8 +309,8 @@ void CPdf::check_lockstate() {
         auto entry = CPdfObj::ReadDictionaryEntry2(text, key);
         const CPdfObj* obj = entry ? GetReferencedObj(entry->value) : nullptr;
         if (!obj) return entry ? std::move(entry->value) : std::string();
-        // Thousands of fields could name one large object.
-        return std::string(Spend(obj->GetContentLen()) ? obj->GetContent() : "");
+        Spend(obj->GetContentLen());
+        return std::string(obj->GetContent());
     };
     const auto forbidsChanges = [&](std::string_view reference) {
         const std::string params = read(reference, "/TransformParams");
@@ -322,13 +323,15 @@ void CPdf::check_lockstate() {
     };
     for (const Signature& signature : GetSignatures()) {
         const CPdfObj* dictionary = signature.dictionary;
-        if (!dictionary || !Spend(dictionary->GetContentLen())) continue;
+        if (!dictionary) continue;
+        Spend(dictionary->GetContentLen());
         const std::string references = read(dictionary->GetContent(), "/Reference");
         m_locked |= std::ranges::any_of(dictionaries(references), forbidsChanges);
         for (const auto& id : numbers::references(references)) {
             const CPdfObj* reference = get_pdf_obj_from_map(id.objNum);
-            m_locked |=
-                reference && Spend(reference->GetContentLen()) && forbidsChanges(reference->GetContent());
+            if (!reference) continue;
+            Spend(reference->GetContentLen());
+            m_locked |= forbidsChanges(reference->GetContent());
         }
         m_locked |= read(read(signature.field->GetContent(), "/Lock"), "/Action") == "/All";
     }

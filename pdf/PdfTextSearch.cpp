@@ -50,7 +50,7 @@ std::string value(const CPdf& pdf, const CPdfObj& obj, std::string_view key) {
     if (!entry) return {};
     const CPdfObj* const referenced = pdf.GetReferencedObj(entry->value);
     if (!referenced) return entry->value;
-    if (!pdf.Spend(referenced->GetContentLen())) return {};
+    pdf.Spend(referenced->GetContentLen());
     return std::string(CPdfHelper::GetObjectContent(referenced->GetContent()).value_or(""));
 }
 
@@ -146,41 +146,56 @@ public:
     const Font* Find(Resources& resources, std::string_view name);
 
 private:
+    Resources& Read(const CPdfObj& node, const std::string& entry);
+
     const CPdf& m_pdf;
+    std::map<const CPdfObj*, Resources*> m_ofNodes;   // of the pages and their parents
     std::map<const CPdfObj*, Resources> m_resources;  // by the object that has them
     std::map<const CPdfObj*, Font> m_fonts;
     Resources m_none;
 };
 
 Fonts::Resources& Fonts::Of(const CPdfObj& page) {
-    constexpr int MaxDepth = 200;
-    const CPdfObj* node = &page;
-    for (int depth = 0; node && depth < MaxDepth; ++depth, node = m_pdf.GetEntryObj(node, "/Parent")) {
-        const auto known = m_resources.find(node);
-        if (known != m_resources.end()) return known->second;
-        const auto entry = node->ReadDictionaryEntry("/Resources");
-        if (!entry) continue;
-        const CPdfObj* const shared = m_pdf.GetReferencedObj(entry->value);
-        const auto [place, isNew] = m_resources.try_emplace(shared ? shared : node);
-        if (!isNew) return place->second;
-        Resources& resources = place->second;
-        const std::string fonts = value(m_pdf, dictionary(value(m_pdf, *node, "/Resources")), "/Font");
-        const size_t begin = fonts.find_first_of(" \t\r\n", fonts.find('/'));
-        const CPdfObj* first = begin == fonts.npos ? nullptr : m_pdf.GetReferencedObj(fonts.substr(begin));
-        resources.firstIsComposite = first && first->get_dictionary_subtype() == "/Type0";
-        resources.fonts = dictionary(fonts);
-        return resources;
+    constexpr size_t MaxDepth = 200;
+    std::vector<const CPdfObj*> way;
+    Resources* found = &m_none;
+    for (const CPdfObj* node = &page; node && way.size() < MaxDepth;
+         node = m_pdf.GetEntryObj(node, "/Parent")) {
+        const auto known = m_ofNodes.find(node);
+        if (known != m_ofNodes.end()) {
+            found = known->second;
+            break;
+        }
+        way.push_back(node);
+        if (const auto entry = node->ReadDictionaryEntry("/Resources")) {
+            found = &Read(*node, entry->value);
+            break;
+        }
     }
-    return m_none;
+    for (const CPdfObj* node : way) m_ofNodes[node] = found;
+    return *found;
+}
+
+Fonts::Resources& Fonts::Read(const CPdfObj& node, const std::string& entry) {
+    const CPdfObj* const shared = m_pdf.GetReferencedObj(entry);
+    const auto [place, isNew] = m_resources.try_emplace(shared ? shared : &node);
+    Resources& resources = place->second;
+    if (!isNew) return resources;
+    const std::string fonts = value(m_pdf, dictionary(value(m_pdf, node, "/Resources")), "/Font");
+    const size_t begin = fonts.find_first_of(" \t\r\n", fonts.find('/'));
+    const CPdfObj* first = begin == fonts.npos ? nullptr : m_pdf.GetReferencedObj(fonts.substr(begin));
+    resources.firstIsComposite = first && first->get_dictionary_subtype() == "/Type0";
+    resources.fonts = dictionary(fonts);
+    return resources;
 }
 
 const Font* Fonts::Find(Resources& resources, std::string_view name) {
     const auto known = resources.known.find(name);
     if (known != resources.known.end()) return known->second;
     const Font* font = nullptr;
-    // Thousands of names are not looked up in a list of as many fonts.
-    const bool isCovered = m_pdf.Spend(resources.fonts.GetContentLen());
-    if (const CPdfObj* obj = isCovered ? m_pdf.GetEntryObj(&resources.fonts, name) : nullptr) {
+    // Thousands of names could be looked up in a list of as many fonts.
+    m_pdf.Spend(resources.fonts.GetContentLen() + sizeof(Font));
+    if (const CPdfObj* obj = m_pdf.GetEntryObj(&resources.fonts, name)) {
         const auto [place, isNew] = m_fonts.try_emplace(obj);
         if (isNew) place->second = readFont(m_pdf, *obj);
         font = &place->second;

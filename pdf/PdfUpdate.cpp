@@ -176,10 +176,10 @@ int CPdfUpdate::AddField(int objNum) {
         CPdfObj* fields = m_pdf.GetReferencedObj(entry->value);
         const std::string_view array = fields ? arrayText(fields->GetContent()) : "";
         if (array.empty()) return PdfError::badStructure;
-        SetArray(*fields, AppendToRefArray(array, objNum));
+        SetArray(*fields, AppendToRefArray(array, {objNum}));
     } else {
         const std::string_view array = entry ? arrayText(entry->value) : "";
-        SetFormEntry("/Fields", AppendToRefArray(array.empty() ? "[]" : array, objNum));
+        SetFormEntry("/Fields", AppendToRefArray(array.empty() ? "[]" : array, {objNum}));
     }
     return 0;
 }
@@ -222,20 +222,22 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
         SetEntry(page, "/Annots", concat(created.GetObjNum(), " 0 R"));
         Change(page);
     } else if (holder && !isShared()) {
-        SetArray(*holder, AppendToRefArray(array, objNum));
+        SetArray(*holder, AppendToRefArray(array, {objNum}));
     } else {
-        SetEntry(page, "/Annots", AppendToRefArray(array, objNum));
+        SetEntry(page, "/Annots", AppendToRefArray(array, {objNum}));
         Change(page);
     }
     return 0;
 }
 
-std::string CPdfUpdate::AppendToRefArray(std::string_view array, int objNum) {
+std::string CPdfUpdate::AppendToRefArray(std::string_view array, const std::vector<int>& objNums) {
     std::string result(array);
     // Anything but a plain list may hold the word in a text.
     if (result.find_first_of("(<") == result.npos)
         result = CTokHelp::replaceAll(CTokHelp::replaceAll(result, "null ", ""), "null", "");
-    return result.insert(std::min(result.rfind(']'), result.size()), concat(" ", objNum, " 0 R"));
+    std::string added;
+    for (const int objNum : objNums) added += concat(" ", objNum, " 0 R");
+    return result.insert(std::min(result.rfind(']'), result.size()), added);
 }
 
 void CPdfUpdate::SetArray(CPdfObj& obj, std::string_view array) {

@@ -36,7 +36,7 @@ public:
     // A page may name annotations that the document lacks.
     int AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing = false);
     // "[1 0 R]" and 7 give "[1 0 R 7 0 R]".
-    static std::string AppendToRefArray(std::string_view array, int objNum);
+    static std::string AppendToRefArray(std::string_view array, const std::vector<int>& objNums);
 
     // Into the document's output stream; afterwards each object's GetFromPos() is its place in the file.
     void Write(bool renewId);

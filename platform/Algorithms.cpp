@@ -6,14 +6,14 @@
 namespace platform {
 
 std::optional<HashAlg> hashAlgByOid(std::string_view oid) {
-    for (size_t i = 0; i < digestAlgorithms.size(); i++)
-        if (oid == digestAlgorithms[i].oid) return static_cast<HashAlg>(i);
+    for (const DigestAlgorithm& digest : digestAlgorithms)
+        if (oid == digest.oid) return digest.id;
     return {};
 }
 
 std::optional<HashAlg> hashAlgByNumber(int number) {
-    for (size_t i = 0; number != HashNumber::unknown && i < digestAlgorithms.size(); i++)
-        if (number == digestAlgorithms[i].number) return static_cast<HashAlg>(i);
+    for (const DigestAlgorithm& digest : digestAlgorithms)
+        if (number != HashNumber::unknown && number == digest.number) return digest.id;
     return {};
 }
 
@@ -53,7 +53,7 @@ const EVP_MD* ssl::method(HashAlg alg) {
             all[i] = EVP_MD_fetch(nullptr, digestAlgorithms[i].oid, nullptr);
         return all;
     }();
-    return methods[static_cast<size_t>(alg)];
+    return methods[static_cast<size_t>(&digestFacts(alg) - digestAlgorithms.data())];
 }
 
 }

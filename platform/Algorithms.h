@@ -1,6 +1,7 @@
 #pragma once
 // The digest algorithms with all their names and numbers: whoever needs one asks this table.
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <filesystem>
@@ -19,14 +20,15 @@ namespace platform {
 
 inline constexpr char rsaPssOid[] = "1.2.840.113549.1.1.10";  // names its digest elsewhere
 
-// Those behind md5 are only met in what others have signed.
+// The values are the numbers by which callers and configurations choose a digest to sign with.
 enum class HashAlg {
-    sha1,
-    sha256,
-    sha384,
-    sha512,
-    ripemd160,
-    md5,
+    sha1 = 0,
+    sha256 = 1,
+    sha384 = 2,
+    sha512 = 3,
+    ripemd160 = 4,
+    md5 = 5,
+    // Only met in what others have signed:
     sha224,
     sha512_256,
     sha3_256,
@@ -37,35 +39,36 @@ enum class HashAlg {
 };
 
 struct DigestAlgorithm {
+    HashAlg id;
     const char* oid;
     const char* name;
     const char* plainName;         // SHA256
     size_t size;                   // octets
     const char* rsaOid = nullptr;  // of an RSA signature that is made with it
     int number = HashNumber::unknown;
-    int fileHash = -1;  // its number for those who hash files
+    int fileHash = -1;   // its number for those who hash files
+    bool signs = false;  // also new signatures
 };
 inline constexpr std::array<DigestAlgorithm, 13> digestAlgorithms = {{
-    // in the order of HashAlg
     // clang-format off
-    {"1.3.14.3.2.26", "SHA-1", "SHA1", 20, "1.2.840.113549.1.1.5", HashNumber::sha1, 1},
-    {"2.16.840.1.101.3.4.2.1", "SHA-256", "SHA256", 32, "1.2.840.113549.1.1.11", HashNumber::sha256, 2},
-    {"2.16.840.1.101.3.4.2.2", "SHA-384", "SHA384", 48, "1.2.840.113549.1.1.12", HashNumber::sha384, 3},
-    {"2.16.840.1.101.3.4.2.3", "SHA-512", "SHA512", 64, "1.2.840.113549.1.1.13", HashNumber::sha512, 4},
-    {"1.3.36.3.2.1", "RIPEMD-160", "RIPEMD160", 20, "1.3.36.3.3.1.2", HashNumber::ripemd160, 6},
-    {"1.2.840.113549.2.5", "MD5", "MD5", 16, "1.2.840.113549.1.1.4", HashNumber::md5, 0},
-    {"2.16.840.1.101.3.4.2.4", "SHA-224", "SHA224", 28},
-    {"2.16.840.1.101.3.4.2.6", "SHA-512/256", "SHA512/256", 32},
-    {"2.16.840.1.101.3.4.2.8", "SHA3-256", "SHA3-256", 32},
-    {"2.16.840.1.101.3.4.2.9", "SHA3-384", "SHA3-384", 48},
-    {"2.16.840.1.101.3.4.2.10", "SHA3-512", "SHA3-512", 64},
-    {"2.16.840.1.101.3.4.2.7", "SHA3-224", "SHA3-224", 28},
-    {"2.16.840.1.101.3.4.2.5", "SHA-512/224", "SHA512/224", 28},
+    {HashAlg::sha1, "1.3.14.3.2.26", "SHA-1", "SHA1", 20, "1.2.840.113549.1.1.5", HashNumber::sha1, 1, true},
+    {HashAlg::sha256, "2.16.840.1.101.3.4.2.1", "SHA-256", "SHA256", 32, "1.2.840.113549.1.1.11", HashNumber::sha256, 2, true},
+    {HashAlg::sha384, "2.16.840.1.101.3.4.2.2", "SHA-384", "SHA384", 48, "1.2.840.113549.1.1.12", HashNumber::sha384, 3, true},
+    {HashAlg::sha512, "2.16.840.1.101.3.4.2.3", "SHA-512", "SHA512", 64, "1.2.840.113549.1.1.13", HashNumber::sha512, 4, true},
+    {HashAlg::ripemd160, "1.3.36.3.2.1", "RIPEMD-160", "RIPEMD160", 20, "1.3.36.3.3.1.2", HashNumber::ripemd160, 6, true},
+    {HashAlg::md5, "1.2.840.113549.2.5", "MD5", "MD5", 16, "1.2.840.113549.1.1.4", HashNumber::md5, 0, true},
+    {HashAlg::sha224, "2.16.840.1.101.3.4.2.4", "SHA-224", "SHA224", 28},
+    {HashAlg::sha512_256, "2.16.840.1.101.3.4.2.6", "SHA-512/256", "SHA512/256", 32},
+    {HashAlg::sha3_256, "2.16.840.1.101.3.4.2.8", "SHA3-256", "SHA3-256", 32},
+    {HashAlg::sha3_384, "2.16.840.1.101.3.4.2.9", "SHA3-384", "SHA3-384", 48},
+    {HashAlg::sha3_512, "2.16.840.1.101.3.4.2.10", "SHA3-512", "SHA3-512", 64},
+    {HashAlg::sha3_224, "2.16.840.1.101.3.4.2.7", "SHA3-224", "SHA3-224", 28},
+    {HashAlg::sha512_224, "2.16.840.1.101.3.4.2.5", "SHA-512/224", "SHA512/224", 28},
     // clang-format on
 }};
 
 constexpr const DigestAlgorithm& digestFacts(HashAlg algorithm) {
-    return digestAlgorithms[static_cast<size_t>(algorithm)];
+    return *std::ranges::find(digestAlgorithms, algorithm, &DigestAlgorithm::id);
 }
 constexpr size_t digestSize(HashAlg algorithm) {
     return digestFacts(algorithm).size;

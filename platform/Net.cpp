@@ -21,17 +21,46 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-NetError waitFor(int fd, short events, milliseconds timeout) {
-    auto end = Clock::now() + timeout;
+// What one call has for everything it waits for, however often something arrives.
+class Patience {
+public:
+    explicit Patience(milliseconds timeout) : end_(Clock::now() + timeout) {}
+
+    // Others may want to have their turn: then this one gets a share of the time.
+    NetError waitFor(int fd, short events, int turns = 1) {
+        const auto end = Clock::now() + (end_ - Clock::now()) / turns;
+        for (;;) {
+            const auto now = Clock::now();
+            if (now >= nextLook_) {
+                if (areRequestsOver()) return NetError::timeout;
+                nextLook_ = now + untilNextLook;
+            }
+            if (now >= end) return NetError::timeout;
+            const auto left = std::chrono::ceil<milliseconds>(std::min(end, nextLook_) - now);
+            pollfd entry{fd, events, 0};
+            const int ready = ::poll(&entry, 1, int(left.count()));
+            if (ready > 0) return entry.revents & POLLNVAL ? NetError::invalidSocket : NetError::none;
+            if (ready < 0 && errno != EINTR) return NetError::io;
+        }
+    }
+
+private:
+    static constexpr milliseconds untilNextLook{500};  // whether anybody still wants to know
+    const Clock::time_point end_;
+    Clock::time_point nextLook_ = Clock::now() + untilNextLook;
+};
+
+NetError receive(int fd, std::string& data, Patience& patience) {
+    if (fd < 0) return NetError::invalidSocket;
+    char block[16384];
     for (;;) {
-        constexpr long long slice = 500;  // then it asks whether anybody still wants to know
-        auto left = std::chrono::ceil<milliseconds>(end - Clock::now()).count();
-        pollfd entry{fd, events, 0};
-        int ready = ::poll(&entry, 1, int(std::clamp<long long>(left, 0, slice)));
-        if (ready == 0 && left > slice && !areRequestsOver()) continue;
-        if (ready > 0) return entry.revents & POLLNVAL ? NetError::invalidSocket : NetError::none;
-        if (ready == 0) return NetError::timeout;
-        if (errno != EINTR) return NetError::io;
+        if (NetError error = patience.waitFor(fd, POLLIN); error != NetError::none) return error;
+        ssize_t got = ::recv(fd, block, sizeof block, MSG_DONTWAIT);
+        if (got >= 0) {
+            data.append(block, size_t(got));
+            return NetError::none;
+        }
+        if (errno != EINTR && errno != EAGAIN) return NetError::io;
     }
 }
 
@@ -69,7 +98,7 @@ NetError TcpStream::connect(const std::string& host, int port, milliseconds time
         return lookUpError(code);
     std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> addresses(found, ::freeaddrinfo);
 
-    auto end = Clock::now() + timeout;
+    Patience patience(timeout);
     NetError result = NetError::io;
     int untried = 0;
     for (const addrinfo* at = found; at; at = at->ai_next) ++untried;
@@ -78,9 +107,7 @@ NetError TcpStream::connect(const std::string& host, int port, milliseconds time
         if (attempt.fd_ < 0) continue;
         if (::connect(attempt.fd_, at->ai_addr, at->ai_addrlen) != 0) {
             if (errno != EINPROGRESS) continue;
-            // A silent address leaves time for the next ones.
-            auto share = std::chrono::ceil<milliseconds>(end - Clock::now()) / untried;
-            result = waitFor(attempt.fd_, POLLOUT, share);
+            result = patience.waitFor(attempt.fd_, POLLOUT, untried);  // silent ones leave time for the next
             if (result != NetError::none) continue;
             int error = 0;
             socklen_t size = sizeof error;
@@ -102,12 +129,13 @@ NetError TcpStream::connect(const std::string& host, int port, milliseconds time
 
 NetError TcpStream::writeAll(std::string_view data, milliseconds timeout) {
     if (fd_ < 0) return NetError::invalidSocket;
+    Patience patience(timeout);
     while (!data.empty()) {
         ssize_t done = ::send(fd_, data.data(), data.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
         if (done >= 0) {
             data.remove_prefix(size_t(done));
         } else if (errno == EAGAIN || errno == EWOULDBLOCK) {
-            if (NetError error = waitFor(fd_, POLLOUT, timeout); error != NetError::none) return error;
+            if (NetError error = patience.waitFor(fd_, POLLOUT); error != NetError::none) return error;
         } else if (errno != EINTR) {
             return NetError::io;
         }
@@ -116,23 +144,15 @@ NetError TcpStream::writeAll(std::string_view data, milliseconds timeout) {
 }
 
 NetError TcpStream::readSome(std::string& data, milliseconds timeout) {
-    if (fd_ < 0) return NetError::invalidSocket;
-    char block[16384];
-    for (;;) {
-        if (NetError error = waitFor(fd_, POLLIN, timeout); error != NetError::none) return error;
-        ssize_t got = ::recv(fd_, block, sizeof block, MSG_DONTWAIT);
-        if (got >= 0) {
-            data.append(block, size_t(got));
-            return NetError::none;
-        }
-        if (errno != EINTR && errno != EAGAIN) return NetError::io;
-    }
+    Patience patience(timeout);
+    return receive(fd_, data, patience);
 }
 
 NetError TcpStream::readToEnd(std::string& data, milliseconds timeout, size_t limit) {
+    Patience patience(timeout);
     for (;;) {
         size_t before = data.size();
-        if (NetError error = readSome(data, timeout); error != NetError::none) return error;
+        if (NetError error = receive(fd_, data, patience); error != NetError::none) return error;
         if (data.size() == before) return NetError::none;
         if (data.size() > limit) return NetError::memory;
     }
@@ -177,7 +197,7 @@ int TcpListener::port() const {
 }
 
 std::optional<TcpStream> TcpListener::accept(milliseconds timeout) {
-    if (fd_ < 0 || waitFor(fd_, POLLIN, timeout) != NetError::none) return std::nullopt;
+    if (fd_ < 0 || Patience(timeout).waitFor(fd_, POLLIN) != NetError::none) return std::nullopt;
     sockaddr_storage address{};
     socklen_t size = sizeof address;
     int fd = ::accept4(fd_, reinterpret_cast<sockaddr*>(&address), &size, SOCK_CLOEXEC);

@@ -1,5 +1,5 @@
 #pragma once
-// TCP with time limits on every wait.
+// TCP with a time limit for each call as a whole, however often something arrives meanwhile.
 
 #include <chrono>
 #include <optional>

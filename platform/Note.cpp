@@ -8,9 +8,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <charconv>
 #include <cstring>
 #include <mutex>
 #include <set>
+#include <tuple>
+#include <utility>
 
 #include "platform/Log.h"
 
@@ -51,12 +54,14 @@ std::string makeKey(const Path& file) {
 const std::string& installationKey() {
     static std::mutex mutex;
     static std::string key;
+    static int told = 0;
     const std::lock_guard lock(mutex);
     if (!key.empty()) return key;
     const Path file = settingsHome() / "quillmark/notes.key";
     key = readKey(file);
     if (key.empty() && errno == ENOENT) key = makeKey(file);
-    if (key.empty()) logger.error("no key for the server's own notes: ", file.native(), ": ", std::strerror(errno));
+    if (const int problem = key.empty() ? errno : 0; problem != std::exchange(told, problem) && problem != 0)
+        logger.error("no key for the server's own notes: ", file.native(), ": ", std::strerror(problem));
     return key;
 }
 
@@ -85,9 +90,10 @@ std::optional<std::string> unsealed(const Path& file, std::string_view text) {
     const std::string_view head = text.substr(0, text.find('\n'));
     const size_t blank = head.find(' ');
     if (blank == head.npos || head.size() == text.size()) return std::nullopt;
-    const size_t size = std::strtoull(head.data() + blank, nullptr, 10);
+    size_t size = 0;
+    const auto [end, error] = std::from_chars(head.data() + blank + 1, head.data() + head.size(), size);
     const std::string_view content = text.substr(head.size() + 1);
-    if (size > content.size()) return std::nullopt;
+    if (error != std::errc() || size > content.size()) return std::nullopt;
     const std::string seal = sealOf(file, content.substr(0, size));
     if (seal.empty() || seal.size() != blank || ::CRYPTO_memcmp(seal.data(), head.data(), blank) != 0)
         return std::nullopt;
@@ -100,17 +106,41 @@ bool isOursAlone(int openFile) {
            (facts.st_mode & 07777) == 0600 && facts.st_nlink == 1;
 }
 
-// Once for each file, however often it is looked at.
+// Files that are no notes of ours. They are told once, and not read again: somebody could leave many large
+// ones.
+class ForeignFiles {
+public:
+    bool contains(const Path& file, const FileFacts& facts) {
+        const std::lock_guard lock(mutex_);
+        return known_.contains(keyOf(file, facts));
+    }
+    bool add(const Path& file, const FileFacts& facts) {  // false when it is known
+        const std::lock_guard lock(mutex_);
+        if (known_.size() > 10'000) known_.clear();
+        return known_.insert(keyOf(file, facts)).second;
+    }
+
+private:
+    using Key = std::tuple<std::string, uint64_t, uint64_t, int64_t>;
+    static Key keyOf(const Path& file, const FileFacts& facts) {
+        return {file.filename(), facts.inode, facts.size, facts.changedNanoseconds};
+    }
+
+    std::mutex mutex_;
+    std::set<Key> known_;
+} foreignFiles;
+
 void tellOfForeign(const Path& file, const FileFacts& facts) {
-    static std::mutex mutex;
-    static std::set<std::pair<uint64_t, int64_t>> told;
-    const std::lock_guard lock(mutex);
-    if (told.size() > 10'000) told.clear();
-    if (!told.emplace(facts.inode, facts.changedNanoseconds).second) return;
+    if (!foreignFiles.add(file, facts)) return;
     std::error_code unknown;
     const Path folder = std::filesystem::canonical(file.parent_path(), unknown);
     logger.warn((unknown ? file : folder / file.filename()).native(),
                 " isn't a note of this installation and doesn't count");
+}
+
+// Trouble of the machine or a share, which says nothing about the file.
+bool isPassing(int error) {
+    return error == EMFILE || error == ENFILE || error == ENOMEM || error == EIO || error == ESTALE;
 }
 
 std::string contentOf(const Path& opened, size_t limit) {
@@ -133,13 +163,21 @@ bool writeNote(const Path& file, std::string_view content) {
 }
 
 std::optional<std::string> readNote(const Path& file, size_t limit) {
+    if (installationKey().empty()) {
+        errno = ENOKEY;
+        return std::nullopt;
+    }
     const Descriptor opened(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-    if (opened < 0) return std::nullopt;
-    const auto facts = fileFacts(opened);
-    std::string text = contentOf(contentPath(opened), limit);
-    if (auto content = unsealed(file, text)) return content;
-    if (isOursAlone(opened) && !text.starts_with(mark)) return text;
-    if (facts) tellOfForeign(file, *facts);
+    if (opened < 0 && (errno == ENOENT || isPassing(errno))) return std::nullopt;
+    const FileFacts facts = (opened < 0 ? fileFacts(file) : fileFacts(opened)).value_or(FileFacts{});
+    if (opened >= 0 && !foreignFiles.contains(file, facts)) {
+        const auto data = readFile(contentPath(opened), limit);
+        if (!data && isPassing(errno)) return std::nullopt;
+        const std::string_view text = data ? textOf(*data) : std::string_view();
+        if (auto content = unsealed(file, text)) return content;
+        if (data && !text.starts_with(mark) && isOursAlone(opened)) return std::string(text);
+    }
+    tellOfForeign(file, facts);
     errno = EPERM;
     return std::nullopt;
 }
@@ -151,7 +189,7 @@ OwnFile openOwnFile(const Path& file) {
         if (errno != EEXIST) return {};
         Descriptor found(file.c_str(), flags);
         if (found < 0 && errno == ENOENT) continue;  // deleted just now
-        if (found < 0 && (errno == EMFILE || errno == ENFILE)) return {};
+        if (found < 0 && isPassing(errno)) return {};
         if (found >= 0 && isOursAlone(found)) return {std::move(found)};
         // Somebody else's, unless ours look like that, too: not every network share keeps access rights.
         uint32_t random = 0;

@@ -1,11 +1,11 @@
 #pragma once
 // The server's own notes in folders where others may write, too: what it has in hand, for the next one that
-// looks there after a kill. Owner, mode and place of a file prove nothing in such folders. So notes are sealed
-// with a key that only this installation has, and what isn't sealed doesn't count: it is told once on the
-// console and left where it lies.
+// looks there after a kill. Owner, mode and place of a file prove nothing in such folders. So notes are
+// sealed with a key that only this installation has, and what isn't sealed doesn't count: it is told once on
+// the console and left where it lies.
 //
-// The key is notes.key in the server's settings home, made when it is first needed. Servers that share folders
-// need the same one.
+// The key is notes.key in the server's settings home, made when it is first needed. Servers that share
+// folders need the same one.
 
 #include <optional>
 #include <string>
@@ -18,8 +18,9 @@ namespace platform {
 // Replaces the file, which only we may read. A note counts under its name only, in whatever folder: what must
 // not be carried elsewhere belongs into its content.
 bool writeNote(const Path& file, std::string_view content);
-// Nothing when there is none (ENOENT), or when it isn't ours (EPERM). Those of former versions, which had no
-// seal, count while nobody else can have written them.
+// Nothing when there is none (ENOENT), when it isn't ours (EPERM), or when nobody can tell now (other errors;
+// ENOKEY also says that none can be written).
+// Those of former versions, which had no seal, count while nobody else can have written them.
 std::optional<std::string> readNote(const Path& file, size_t limit = 256 << 20);
 
 // A file that only we can open, so that nobody else can hold a lock on it; made when it is missing. One that

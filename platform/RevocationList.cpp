@@ -145,9 +145,9 @@ bool RevocationList::isFor(ByteView cert) const {
 // Whether a certificate that is not listed is thereby a good one.
 bool RevocationList::covers(ByteView der) const {
     constexpr uint8_t authorityKey = 35;
+    if (isDelta()) return false;
     Walk walk(extensions_);
     while (const auto each = takeExtension(walk))
-        // Such as the mark of a list that only holds what changed since another one.
         if (each->critical && each->number != issuingPoint && each->number != authorityKey) return false;
 
     const std::shared_ptr<X509> cert = ssl::cert(der);

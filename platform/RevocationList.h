@@ -33,9 +33,7 @@ public:
     bool clearsAt(FileTime when) const { return !nextUpdate_ || when <= *nextUpdate_; }
     bool isSignedBy(ByteView authority) const;
     // Whether this authority's list can be this one: it is in force, and holds not only what has changed.
-    bool isWholeListOf(ByteView authority) const {
-        return hasBegun() && extension(deltaMark).empty() && isSignedBy(authority);
-    }
+    bool isWholeListOf(ByteView authority) const { return hasBegun() && !isDelta() && isSignedBy(authority); }
     // Whether it is for some certificates of its authority only, or for some distribution points.
     bool isPartial() const { return !extension(issuingPoint).empty(); }
 
@@ -58,6 +56,8 @@ private:
     ByteView extension(uint8_t number) const;
     // Authorities may write lists ahead, which don't know yet who will be revoked.
     bool hasBegun() const;
+    // Whether it holds only what has changed since another one. Some authorities don't mark that as critical.
+    bool isDelta() const { return !extension(deltaMark).empty(); }
     bool covers(ByteView cert) const;
     std::optional<FileTime> findEntry(const CertFacts& cert) const;
 

@@ -16,7 +16,7 @@ namespace platform {
 class SourceFile {
 public:
     // True for a regular file below `root` that no link leads to; the root itself may be a link. Else errno
-    // says why not: ELOOP for links, EINVAL for pipes, devices and folders.
+    // says why not: ELOOP for links, EINVAL for pipes, devices and folders, EACCES for what is the server's own.
     SourceFile(const Path& root, const Path& file);
     explicit operator bool() const { return file_ >= 0; }
 

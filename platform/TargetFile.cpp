@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "platform/OwnPlaces.h"
+
 namespace platform {
 
 namespace {
@@ -29,7 +31,9 @@ Descriptor openFolderOf(const Path& root, const Path& file) {
         folder = Descriptor(::openat(folder, name.c_str(), folderFlags | O_NOFOLLOW));
         if (folder < 0 && errno == ENOTDIR) errno = ELOOP;  // what is told of a link to a folder
     }
-    return folder;
+    if (folder < 0 || !isOurOwn(folder, file.filename())) return folder;
+    errno = EACCES;
+    return Descriptor();
 }
 
 TargetFile::TargetFile(const Path& root, const Path& file)

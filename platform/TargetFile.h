@@ -8,7 +8,8 @@
 
 namespace platform {
 
-// The folder of `file`. Fails with ELOOP when a link leads to it from `root`, which itself may be a link.
+// The folder of `file`. Fails with ELOOP when a link leads to it from `root`, which itself may be a link, and with
+// EACCES for the server's own places.
 Descriptor openFolderOf(const Path& root, const Path& file);
 
 // Made for one step of the work, then forgotten: that costs some microseconds, and documents that wait by the

@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <ctime>
 #include <mutex>
+#include <optional>
 #include <string_view>
 #include <thread>
 #include <utility>
@@ -30,7 +31,7 @@ struct Watch::State {
     sigset_t ending;
     std::mutex mutex;
     std::condition_variable changed;
-    bool isEnding = false;
+    std::optional<Clock::time_point> endingSince;
     int status = 0;
     Clock::time_point lastSign = Clock::now();
 };
@@ -50,18 +51,20 @@ void Watch::SignOfLife() {
 
 bool Watch::WaitForSignal(std::chrono::seconds atMost) {
     std::unique_lock lock(m_state->mutex);
-    return m_state->changed.wait_for(lock, atMost, [this] { return m_state->isEnding; });
+    return m_state->changed.wait_for(lock, atMost, [this] { return m_state->endingSince.has_value(); });
 }
 
 void Watch::End(int status) {
     const std::lock_guard lock(m_state->mutex);
-    m_state->isEnding = true;
     m_state->status = status;
     m_state->lastSign = Clock::now();
+    if (!m_state->endingSince) m_state->endingSince = m_state->lastSign;
 }
 
 void Watch::Run(State& state) {
     constexpr std::chrono::seconds patience{15}, standstill{60};
+    // Before the service manager kills it: TimeoutStopSec in quillmark.service is longer.
+    constexpr std::chrono::seconds longestEnd{210};
     constexpr timespec second{1, 0};
     // Whoever hangs waits. A large document has no events for minutes, but keeps the processor at work.
     constexpr std::clock_t idle = CLOCKS_PER_SEC / 50;
@@ -70,17 +73,16 @@ void Watch::Run(State& state) {
         const bool signalled = ::sigtimedwait(&state.ending, nullptr, &second) > 0;
         const auto work = platform::Activity::longestWork();
         const std::lock_guard lock(state.mutex);
-        if (signalled && !state.isEnding) {
-            state.isEnding = true;
-            state.lastSign = Clock::now();
+        const auto now = Clock::now();
+        if (signalled && !state.endingSince) {
+            state.endingSince = state.lastSign = now;
             state.changed.notify_all();
         }
-        const auto now = Clock::now();
         const auto before = std::exchange(worked, std::clock());
         if (worked - before > idle || platform::Activity::awaitsPerson()) state.lastSign = now;
-        if (state.isEnding && now - state.lastSign > patience) {
-            Say("QMService: something hangs, so the server ends without it; what was in work is done at the "
-                "next start\n");
+        if (state.endingSince && (now - state.lastSign > patience || now - *state.endingSince > longestEnd)) {
+            Say("QMService: something hangs or takes too long, so the server ends without it; what was in "
+                "work is done at the next start\n");
             ::_exit(state.status);
         }
         // Once, until it gets on.

@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <wx/app.h>
 #include <wx/init.h>
@@ -15,6 +16,7 @@
 #include <clocale>
 #include <cstring>
 #include <iostream>
+#include <utility>
 
 #include "apiext/src/Text.h"
 #include "apiext/src/XMLFile.h"
@@ -117,8 +119,15 @@ void LogAssert(const wxString& file, int line, const wxString& function, const w
 
 // A new home gets its folders and the delivered configuration, which signs what is dropped into "in".
 bool FurnishHome(const Options& options, const platform::Path& config) {
-    for (const char* folder : {"in", "out", "error", "backup", "log"})
-        if (!platform::makeFolders(options.serviceHome / folder)) return false;
+    // Documents come from others, who are to reach nothing else until an operator lets them.
+    constexpr std::pair<const char*, mode_t> folders[] = {
+        {"in", 0777}, {"out", 0700}, {"error", 0700}, {"backup", 0700}, {"log", 0700}};
+    if (!platform::makeFolders(options.serviceHome)) return false;
+    for (const auto& [name, mode] : folders) {
+        const platform::Path folder = options.serviceHome / name;
+        ::mkdir(folder.c_str(), mode);  // one that exists keeps its own
+        if (!platform::makeFolders(folder)) return false;
+    }
     const auto delivered = platform::readFile(options.appPath / "xml/filestore.xml");
     if (!delivered) return false;
     wxString text = cordelapi::text::fromBytes(platform::textOf(*delivered));

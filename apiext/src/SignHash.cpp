@@ -1,6 +1,6 @@
 #include "apiext/src/SignHash.h"
 
-#include "platform/Certificates.h"
+#include "crypto/Hash.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -13,13 +13,11 @@ const platform::Logger logger("CordelAPIExt.CSignHashInput");
 }
 
 bool CSignHashInput::LoadFromFile(const std::string& path, int hashAlgorithm) {
-    using platform::HashAlg;
     m_data = platform::readFile(path).value_or(platform::Bytes());
-    if (hashAlgorithm > int(HashAlg::md5)) hashAlgorithm = int(HashAlg::sha256);
-    const bool fits = !m_data.empty() &&
-                      (hashAlgorithm < 0 || m_data.size() == platform::digestSize(HashAlg(hashAlgorithm)));
+    const auto hash = CordelCrypto::CHash::forSigning(hashAlgorithm).value_or(platform::HashAlg::sha256);
+    const bool fits = !m_data.empty() && (hashAlgorithm < 0 || m_data.size() == platform::digestSize(hash));
     if (!fits) logger.error("no digest of this kind in ", path);
-    if (fits && hashAlgorithm >= 0) SetHashAlgorithm(hashAlgorithm);
+    if (fits && hashAlgorithm >= 0) SetHashAlgorithm(int(hash));
     return fits;
 }
 

@@ -30,9 +30,9 @@ void CSignatureDescriptor::clearFormfields() {
 }
 
 int CSignatureDescriptor::checkSignatureHashAlgo(const wxString& name) {
-    const auto found = std::ranges::find_if(
-        hashAlgorithms, [&](const auto& algorithm) { return name.IsSameAs(algorithm.name, false); });
-    return found == hashAlgorithms.end() ? -1 : int(found - hashAlgorithms.begin());
+    for (const auto& digest : hashAlgorithms())
+        if (name.IsSameAs(digest.name, false)) return int(digest.id);
+    return -1;
 }
 
 int CSignatureDescriptor::decodeSignatureHashAlgo(const wxString& name) {

@@ -105,7 +105,7 @@ public:
 
     // Certificates of the current key mode, in the order of their source.
     CCertRaw::List GetCertificates(bool withoutCA) const;
-    std::unique_ptr<CCertRaw> GetCertificate(int index) const;
+    std::unique_ptr<CCertRaw> GetCertificate(int index) const;  // always of the store
     std::unique_ptr<CCertRaw> GetCertificate(int reader, int index) const;
     std::unique_ptr<CCertRaw> GetCertificate(const wxString& serialNumber) const;
     std::unique_ptr<CCertRaw> GetSoftwareCertificate(const wxString& file, const wxString& password) const;

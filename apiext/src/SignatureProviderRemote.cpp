@@ -7,6 +7,8 @@
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "apiext/src/VisibleSignature.h"
+#include "pdf/PdfError.h"
+#include "pdf/PdfSign.h"
 
 namespace cordelapi::core {
 
@@ -16,6 +18,14 @@ const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 
 // Clocks differ, and the service looks at its own.
 constexpr int toleratedMinutes = 10;
+
+// The numbers come from a file that others may write, too.
+bool hasRoom(const std::string& path, uint64_t position, uint64_t size) {
+    const platform::RandomAccessFile file(path);
+    const std::string behind = CPdfSign::TextBehindRoom(position, size, file.size());
+    platform::Bytes there(behind.size());
+    return file.read(position, there) && platform::textOf(there) == behind;
+}
 
 }
 
@@ -69,6 +79,7 @@ CSignatureStatus CSignatureProvider::SignDocumentRemoteComplete(const wxString& 
     platform::LogScope scope(logger, "SignDocumentRemoteComplete", platform::LogLevel::info);
     const std::string path = text::path(file);
     return status(scope.result(guarded(logger, path, [&] {
+        if (!hasRoom(path, insertionOffset, reservedSize)) return PdfError::notWritten;
         // Viewers take nothing but zeros for unused room.
         platform::Bytes filled(signature.begin(), signature.end());
         if (!filled.empty() && filled.size() < reservedSize) filled.resize(reservedSize);

@@ -15,7 +15,14 @@ namespace {
 
 const platform::Logger logger("CordelAPIExt.CSignatureProvider");
 
-enum : int { SAME_FILE = -35, OUTPUT_FILE = -36, NO_TIMESTAMP = -91, INPUT_FILE = -1012 };
+enum : int {
+    NOT_BY_CARD = 255,
+    NOT_SIGNED = -24,
+    SAME_FILE = -35,
+    OUTPUT_FILE = -36,
+    NO_TIMESTAMP = -91,
+    INPUT_FILE = -1012
+};
 
 SignSessionHandle handleOf(const CSignSession* session) {
     return session ? session->getSessionHandle() : nullptr;
@@ -137,9 +144,9 @@ int signDigest(const Job& job) {
         return CSignatureStatus::NOT_AVAILABLE;
     input.SetRASSignatuePadding(job.descriptor.getRASSignatuePadding());
     CSignHashResult signature;
-    if (int code = signRaw("SignHashRawSSL", apiSSL().SignHashRawSSL, input, job.certificate, job.session,
-                           signature))
-        return code;
+    const int code =
+        signRaw("SignHashRawSSL", apiSSL().SignHashRawSSL, input, job.certificate, job.session, signature);
+    if (code) return code == NOT_BY_CARD ? NOT_SIGNED : code;  // as for all other kinds of signatures
     if (signature.SaveToFile(job.output)) return 0;
     logger.error("SignHashRawSSL: error on save file: ", job.output);
     return CSignatureStatus::NOT_AVAILABLE;

@@ -19,6 +19,8 @@ const platform::Logger logger("cordelapi.XMLFile");
 // by recursion: a small file that a document brings along could hold up or end the server.
 class TreeBuilder {
 public:
+    explicit TreeBuilder(size_t mostParts = SIZE_MAX) : m_mostParts(mostParts) {}
+
     // The file is for the log. Without an encoding the document itself says which it is.
     std::unique_ptr<wxXmlDocument> build(platform::ByteView content, const platform::Path& file = {},
                                          const char* encoding = nullptr) {
@@ -39,7 +41,7 @@ public:
             return std::move(m_document);
         // Simple programs and editors write umlauts as they have them, and say nothing about it.
         if (!encoding && !m_namesEncoding && XML_GetErrorCode(m_parser) == XML_ERROR_INVALID_TOKEN)
-            return TreeBuilder().build(content, file, "ISO-8859-1");
+            return TreeBuilder(m_mostParts).build(content, file, "ISO-8859-1");
         std::error_code unknown;  // that file may be a link to an opened one
         logger.warn("no XML: ", std::filesystem::canonical(file, unknown).native(), ", line ",
                     XML_GetCurrentLineNumber(m_parser), ", ", XML_ErrorString(XML_GetErrorCode(m_parser)));
@@ -85,7 +87,10 @@ private:
 
     void start(const char* name, const char** attributes) {
         endText(blanks);
-        if (m_open.size() >= mostNested) {
+        ++m_parts;
+        for (auto each = attributes; *each; each += 2) ++m_parts;
+        if (m_open.size() >= mostNested || m_parts > m_mostParts) {
+            XML_SetElementHandler(m_parser, nullptr, nullptr);  // the end of this one could still follow
             XML_StopParser(m_parser, false);
             return;
         }
@@ -121,6 +126,8 @@ private:
         parent.lastChild = node;
     }
 
+    const size_t m_mostParts;
+    size_t m_parts = 0;  // elements and attributes
     XML_Parser m_parser = nullptr;
     bool m_namesEncoding = false;
     std::unique_ptr<wxXmlDocument> m_document = std::make_unique<wxXmlDocument>();
@@ -135,8 +142,8 @@ std::unique_ptr<wxXmlDocument> LoadXmlFile(const platform::Path& file, size_t li
     return content ? TreeBuilder().build(*content, file) : nullptr;
 }
 
-std::unique_ptr<wxXmlDocument> ParseXml(platform::ByteView xml) {
-    return TreeBuilder().build(xml);
+std::unique_ptr<wxXmlDocument> ParseXml(platform::ByteView xml, size_t mostParts) {
+    return TreeBuilder(mostParts).build(xml);
 }
 
 }

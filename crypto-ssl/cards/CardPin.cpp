@@ -42,9 +42,7 @@ bool CardPin::select() {
 }
 
 bool CardPin::selectToChange() {
-    // Cards that can be listened to get no new PIN in the clear.
-    const bool needsChannel = m_card.GetCardType() == CardType::CardOS60;
-    if (needsChannel && !m_card.channel) return false;
+    if (!m_card.takesPins()) return false;
     // Where another program has left the card, a PIN with the same number may be a different one.
     m_card.startAnew();
     return select();
@@ -80,7 +78,8 @@ CardResult CardPin::Verify(std::string_view pin, bool onReader) {
     m_wasCancelled = false;
     const bool isLocal = (m_reference & local) || m_card.GetCardType() == CardType::StarCos37DGN;
     CardResult result = SC_CMD_FAILED;
-    if (!isLocal || select()) result = onReader ? verifyOnReader() : SCVerify(m_card, m_reference, pin);
+    if (m_card.takesPins() && (!isLocal || select()))
+        result = onReader ? verifyOnReader() : SCVerify(m_card, m_reference, pin);
     return LeaveWithResult("CSC_Profile_Base::Verify", result);
 }
 

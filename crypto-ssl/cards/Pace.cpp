@@ -205,6 +205,7 @@ bool InitPACE(CSC_Profile_Base& card, std::string can) {
     const CardResult result = inReader      ? agreeInReader(card, inReader, can)
                               : can.empty() ? SC_OK
                                             : agreeOnKeys(card, can);
+    card.isProtectedByReader = inReader && result == SC_OK;
     return LeaveWithResult("CSC_Profile_CardOS60::InitPACE Result", result) == SC_OK;
 }
 

@@ -11,7 +11,7 @@ namespace CordelCryptoSSL {
 
 // Opens the protected channel, in the reader where it can do that, else here. Before the first PIN. Without
 // an access number the remembered one is taken; without any, a reader with keys asks for it, and otherwise
-// the channel stays closed, which is no failure here: the card refuses what needs it.
+// the channel stays closed, which is no failure here: the card gets no PIN then.
 bool InitPACE(CSC_Profile_Base&, std::string can);
 
 // Whether the reader does it itself. `restricted`: and is one of those known to do it well.

@@ -61,6 +61,14 @@ const FCardKeyEntry* CSC_Profile::FindKeyEntry(int index) const {
     return index >= 0 && static_cast<size_t>(index) < entries.size() ? &entries[index] : nullptr;
 }
 
+int CSC_Profile::FindSignatureKey() {
+    const auto found = std::ranges::find_if(entries, [this](const FCardKeyEntry& entry) {
+        const CPinObj* pin = FindPinObject(entry.pinPath, entry.pinRef);
+        return pin && pin->role == CPinObj::signature;
+    });
+    return found == entries.end() ? 0 : static_cast<int>(found - entries.begin());
+}
+
 CPinObj* CSC_Profile::FindPinObject(std::string_view pinPath, uint8_t pinReference) {
     const std::string path = normalisePath(pinPath);
     const auto found = std::ranges::find_if(pins, [&](const CPinObj& pin) {

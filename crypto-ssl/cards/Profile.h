@@ -72,6 +72,7 @@ public:
     std::vector<CPinObj> pins;
 
     const FCardKeyEntry* FindKeyEntry(int index) const;
+    int FindSignatureKey();  // the first whose PIN is for signatures; on cards without such a PIN the first
     CPinObj* FindPinObject(std::string_view pinPath, uint8_t pinReference);
     std::optional<CCertInfoSC> readCert(int index);
     void readCerts();  // all, so that the card isn't asked for one again

@@ -49,6 +49,7 @@ std::optional<Answer> CSC_Profile_Base::answerOf(std::optional<Bytes> received, 
     if (received && received->size() == 2 && received->front() == moreData && m_link->isT0())
         received = m_link->transmit(Bytes{0x00, 0xC0, 0x00, 0x00, received->back()});
     m_isSilent = !received || received->size() < 2;
+    m_wasEverSilent |= m_isSilent;
     if (m_isSilent) return {};
 
     const ByteView status = ByteView(*received).last(2);

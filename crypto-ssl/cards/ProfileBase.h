@@ -46,8 +46,12 @@ public:
     std::string GetReaderSystemName() const;
     // Whether the last command got no answer: the card, its reader or the service is gone.
     bool isSilent() const { return m_isSilent; }
+    bool wasEverSilent() const { return m_wasEverSilent; }
 
     std::unique_ptr<SecureChannel> channel;  // null: commands go as they are
+    bool isProtectedByReader = false;        // which has a channel of its own
+    // Cards that can be listened to get no PIN in the clear.
+    bool takesPins() const { return m_cardType != CardType::CardOS60 || channel || isProtectedByReader; }
     struct {
         Bytes modulus, exponent;
     } authenticationKey;  // of the card, if it wants to know who speaks to it
@@ -106,7 +110,7 @@ private:
     Bytes m_path{0x3F, 0x00}, m_file;  // selected now
     Bytes m_selected;                  // what the card told of it
     Bytes m_cardNum;
-    bool m_isSilent = false;
+    bool m_isSilent = false, m_wasEverSilent = false;
 };
 
 }

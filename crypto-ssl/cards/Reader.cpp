@@ -74,23 +74,32 @@ std::shared_ptr<CSC_Profile> CReader::ShareSCProfile(int index) const {
     SharedProfile& shared = sharedProfile(GetReaderName(index));
     const std::lock_guard lock(shared.reading);
     if (auto profile = shared.find()) return profile;
-    const auto profile = readCard(index);
-    if (profile) profile->readCerts();
+    const auto profile = readCard(index, true);
     shared.profile = profile;
     return profile;
 }
 
-std::shared_ptr<CSC_Profile> CReader::readCard(int index) const {
+std::shared_ptr<CSC_Profile> CReader::readCard(int index, bool withCerts) const {
     const CardType type = GetCardType(index);
     if (!IsCardPresent(index)) return nullptr;
     SetLogCardName(cardTypeName(type));
     WriteModuleLog(1, "card in reader ", index, " (", at(index)->name, "): ", GetATRString(index));
     if (!isSupported(type)) return nullptr;
-    auto link = m_service->connect(at(index)->name);
-    if (!link) return nullptr;
-    // Its commands don't ask for the answer's data, which only T=0 brings all the same.
-    if (type == CardType::Micardo21) link->useT0();
-    return std::make_shared<CSC_Profile>(std::make_unique<CSC_Profile_Base>(type, std::move(link)));
+    for (int attempt = 1;; ++attempt) {
+        auto link = m_service->connect(at(index)->name);
+        if (!link) return nullptr;
+        // Its commands don't ask for the answer's data, which only T=0 brings all the same.
+        if (type == CardType::Micardo21) link->useT0();
+        auto profile =
+            std::make_shared<CSC_Profile>(std::make_unique<CSC_Profile_Base>(type, std::move(link)));
+        if (withCerts) profile->readCerts();
+        // What a card didn't tell because it was pulled out or reset looks like something that it doesn't
+        // have. When it is still there the second time, it may just not answer to what it doesn't know.
+        const bool isWhole = !profile->entries.empty() && !profile->card().wasEverSilent();
+        const bool isThere = profile->card().link()->isAlive();
+        if (isThere && (isWhole || attempt == 2)) return profile;
+        if (attempt == 2) return nullptr;
+    }
 }
 
 }

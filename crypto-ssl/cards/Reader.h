@@ -27,7 +27,7 @@ public:
     std::shared_ptr<CSC_Profile> ShareSCProfile(int index) const;
 
 private:
-    std::shared_ptr<CSC_Profile> readCard(int index) const;
+    std::shared_ptr<CSC_Profile> readCard(int index, bool withCerts = false) const;
     const CardService::Reader* at(int index) const;
 
     std::shared_ptr<CardService> m_service;

@@ -49,12 +49,14 @@ std::string CSCUtils::GetCertID(int position) const {
 }
 
 template <class Work>
-CSCUtils::PinResult CSCUtils::usePin(int slot, Work work) const {
+CSCUtils::PinResult CSCUtils::usePin(std::optional<int> slot, Work work) const {
     if (m_reader == noReader) return refused;
-    const auto profile = CReader().GetSCProfile(m_reader);
+    const auto read = [this] { return CReader().GetSCProfile(m_reader); };
+    const auto profile = read();
     if (!profile) return noCard;
-    if (!profile->FindKeyEntry(slot)) return noKey;
-    CSCM_Interface card(profile, slot);
+    if (!slot) slot = profile->FindSignatureKey();
+    if (!profile->FindKeyEntry(*slot)) return noKey;
+    CSCM_Interface card(profile, *slot, read);
     if (work(card)) return accepted;
     return card.wasGone() ? noCard : refused;
 }
@@ -63,12 +65,12 @@ CSCUtils::PinResult CSCUtils::VerifyPIN(int slot, const std::string& pin) const 
     return usePin(slot, [&](CSCM_Interface& card) {
         return card.VerifyPIN(pin, [&] {
             card.GetProfile().card().startAnew();
-            return true;
+            return card.GetProfile().card().takesPins();
         });
     });
 }
 
-CSCUtils::PinResult CSCUtils::ChangePIN(int slot, const std::string& oldPin,
+CSCUtils::PinResult CSCUtils::ChangePIN(std::optional<int> slot, const std::string& oldPin,
                                         const std::string& newPin) const {
     return usePin(slot, [&](CSCM_Interface& card) { return card.ChangePIN(oldPin, newPin); });
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 
 #include "platform/Bytes.h"
@@ -41,7 +42,8 @@ public:
     enum PinResult { accepted = 1, refused = 0, noCard = -1, noKey = -2 };  // refused: also without a reader
     // PINs that are not given are asked for.
     PinResult VerifyPIN(int slot, const std::string& pin) const;
-    PinResult ChangePIN(int slot, const std::string& oldPin, const std::string& newPin) const;
+    // Without a slot that of the card's signature key.
+    PinResult ChangePIN(std::optional<int> slot, const std::string& oldPin, const std::string& newPin) const;
 
     // Of the process:
     static void SetIsService(bool);  // nobody is there to be asked or told anything
@@ -62,7 +64,7 @@ private:
     static constexpr int noReader = -1;
 
     template <class Work>
-    PinResult usePin(int slot, Work) const;
+    PinResult usePin(std::optional<int> slot, Work) const;
 
     int m_reader;
     std::map<int, Certificate> m_certificates;  // by their positions

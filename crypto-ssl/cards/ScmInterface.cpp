@@ -1,6 +1,5 @@
 #include "crypto-ssl/cards/ScmInterface.h"
 
-#include "crypto-ssl/cards/CardPin.h"
 #include "crypto-ssl/cards/ConfigSC.h"
 #include "crypto-ssl/cards/ModuleLog.h"
 #include "crypto-ssl/cards/ModuleTexts.h"
@@ -18,11 +17,28 @@ enum Message { initialPinActive = 301, pinIsWrong, pinIsBlocked, cancelledOnPad 
 
 }
 
-CSCM_Interface::CSCM_Interface(std::shared_ptr<CSC_Profile> profile, int slot)
-    : m_pProfile(std::move(profile)),
-      m_key(m_pProfile->FindKeyEntry(slot)),
-      m_pin(m_key ? m_pProfile->FindPinObject(m_key->pinPath, m_key->pinRef) : nullptr) {
+CSCM_Interface::CSCM_Interface(std::shared_ptr<CSC_Profile> profile, int slot, ReadCard readAgain)
+    : m_slot(slot), m_readAgain(std::move(readAgain)) {
+    take(std::move(profile));
+}
+
+void CSCM_Interface::take(std::shared_ptr<CSC_Profile> profile) {
+    m_pProfile = std::move(profile);
+    m_key = m_pProfile->FindKeyEntry(m_slot);
+    m_pin = m_key ? m_pProfile->FindPinObject(m_key->pinPath, m_key->pinRef) : nullptr;
     if (m_key) m_signing.emplace(m_pProfile->card(), *m_key);
+}
+
+Bytes CSCM_Interface::GetCertificate() const {
+    return m_pProfile->readCert(m_slot).value_or(CCertInfoSC()).data;
+}
+
+// If that is necessary. Another card may be there by now, and this isn't its PIN.
+void CSCM_Interface::connectAgain(const Bytes& certificate) {
+    if (!m_readAgain || certificate.empty() || m_pProfile->card().link()->isAlive()) return;
+    auto profile = m_readAgain();
+    const auto now = profile ? profile->readCert(m_slot) : std::nullopt;
+    if (now && now->data == certificate) take(std::move(profile));
 }
 
 bool CSCM_Interface::IsReaderPACECapable() const {
@@ -39,29 +55,42 @@ bool CSCM_Interface::hasPinPad() const {
            m_pProfile->card().readerFeatures().hasPinPad();
 }
 
+CardPin CSCM_Interface::cardPin(const std::string& name) const {
+    return {m_pProfile->card(), m_key->pinPath, m_key->pinRef, name, m_pin->role};
+}
+
 bool CSCM_Interface::VerifyPIN(std::string_view pin, const std::function<bool()>& prepare) {
     if (!m_pin) return true;
-    CSC_Profile_Base& card = m_pProfile->card();
     const bool mayUsePad = IsPACECard() ? IsReaderPACECapable() : !config().keyboardPIN && pin.empty();
     const bool onReader = mayUsePad && hasPinPad();
+    const bool asks = pin.empty() && !onReader;
+    const Bytes certificate = asks ? GetCertificate() : Bytes();
+    if (asks && IsPACECard()) {  // nobody types a PIN that the card wouldn't get
+        const CardUse use(*m_pProfile);
+        const bool isReady = !prepare || prepare();
+        m_wasGone = m_pProfile->card().isSilent();
+        if (!isReady) return false;
+    }
 
-    CardPin cardPin(card, m_key->pinPath, m_key->pinRef, m_pin->pinLabel, m_pin->role);
     CardResult result;
     bool again;
     do {
         again = false;
         result = SC_CMD_FAILED;
         CardPin::Secret typed;
-        bool isCancelled = pin.empty() && !onReader && !cardPin.ask(typed);
+        bool isCancelled = asks && !cardPin(m_pin->pinLabel).ask(typed);
+        if (asks && !isCancelled) connectAgain(certificate);
+        CSC_Profile_Base& card = m_pProfile->card();
         if (!isCancelled) {
             const CardUse use(*m_pProfile);
             m_pin->verified = false;
             const bool isReady = !prepare || prepare();
-            if (isReady) result = cardPin.Verify(pin.empty() ? typed : pin, onReader);
+            CardPin known = cardPin(m_pin->pinLabel);
+            if (isReady) result = known.Verify(pin.empty() ? typed : pin, onReader);
             m_pin->verified = result == SC_OK;
             m_wasGone = card.isSilent();
             if (!isReady) return false;
-            isCancelled = cardPin.wasCancelled();
+            isCancelled = known.wasCancelled();
         }
         CPIN_Interface dialog(card, onReader ? CPIN_Interface::pinPad : CPIN_Interface::keyboard,
                               m_pin->role);
@@ -83,23 +112,24 @@ bool CSCM_Interface::VerifyPIN(std::string_view pin, const std::function<bool()>
 }
 
 bool CSCM_Interface::ChangePIN(std::string_view oldPin, std::string_view newPin) {
-    if (config().isService || !m_pin) return false;
-    CSC_Profile_Base& card = m_pProfile->card();
+    if (config().isService || !m_pin || !m_pProfile->card().takesPins()) return false;
     // The reader would speak past a protected channel.
     const bool onReader = !IsPACECard() && !config().keyboardPIN && oldPin.empty() && newPin.empty() &&
-                          card.readerFeatures().hasPinPad();
+                          m_pProfile->card().readerFeatures().hasPinPad();
 
-    CardPin cardPin(card, m_key->pinPath, m_key->pinRef, m_key->pinName, m_pin->role);
     CardPin::Secret typedOld, typedNew;
     CardResult result = SC_OK;
     if (!onReader && oldPin.empty() && newPin.empty()) {
-        result = cardPin.askToChange(typedOld, typedNew);
+        const Bytes certificate = GetCertificate();
+        result = cardPin(m_key->pinName).askToChange(typedOld, typedNew);
         oldPin = typedOld;
         newPin = typedNew;
+        if (!IsPACECard()) connectAgain(certificate);  // a channel would be gone
     }
+    CSC_Profile_Base& card = m_pProfile->card();
     if (result == SC_OK) {
         const CardUse use(*m_pProfile);
-        result = cardPin.ChangeRef(oldPin, newPin, onReader);
+        result = cardPin(m_key->pinName).ChangeRef(oldPin, newPin, onReader);
         m_pin->verified = result == SC_OK;
         m_wasGone = card.isSilent();
     }

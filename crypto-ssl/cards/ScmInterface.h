@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "crypto-ssl/cards/CardPin.h"
 #include "crypto-ssl/cards/CardSigning.h"
 #include "crypto-ssl/cards/Profile.h"
 
@@ -12,11 +13,17 @@ namespace CordelCryptoSSL {
 // A card with one of its keys. Knows whether the card still has the key's PIN.
 class CSCM_Interface {
 public:
-    CSCM_Interface(std::shared_ptr<CSC_Profile>, int slot);
+    using ReadCard = std::function<std::shared_ptr<CSC_Profile>()>;
+
+    // `readAgain`: while somebody types a PIN, another program may end the connection by resetting the card.
+    CSCM_Interface(std::shared_ptr<CSC_Profile>, int slot, ReadCard readAgain = {});
 
     const CSC_Profile& GetProfile() const { return *m_pProfile; }
     bool IsPACECard() const { return m_pProfile->paceType != CSC_Profile::noPace; }
     bool IsReaderPACECapable() const;
+    // False: there is no such key, or only a certificate.
+    bool HasKey() const { return m_pin; }
+    Bytes GetCertificate() const;  // DER; empty when it can't be read
 
     // PINs that are not given are asked for, while others may use the card. A given one is tried once: few
     // wrong ones block a card. `prepare` comes before each attempt, in the same turn; without its consent
@@ -38,13 +45,18 @@ public:
     CardResult RSADecrypt(ByteView cryptogram, Bytes& plain);
 
 private:
+    void take(std::shared_ptr<CSC_Profile>);
+    void connectAgain(const Bytes& certificate);
     bool hasPinPad() const;
+    CardPin cardPin(const std::string& name) const;
     template <class Work>
     CardResult use(Work);
 
-    const std::shared_ptr<CSC_Profile> m_pProfile;
-    const FCardKeyEntry* const m_key;  // null: there is no such one
-    CPinObj* const m_pin;              // null: the key has none
+    const int m_slot;
+    const ReadCard m_readAgain;
+    std::shared_ptr<CSC_Profile> m_pProfile;
+    const FCardKeyEntry* m_key = nullptr;  // null: there is no such one
+    CPinObj* m_pin = nullptr;              // null: the key has none
     std::optional<CardSigning> m_signing;
     bool m_wasGone = false;
 };

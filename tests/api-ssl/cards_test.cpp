@@ -132,4 +132,16 @@ TEST_F(Cards, AreDescribed) {
     EXPECT_FALSE(SC_LoadSmartCardInfos(-1, &infos));
 }
 
+// On some the key for logging in comes first, with a PIN of its own.
+TEST_F(Cards, ChangeThePinOfTheSignatureKey) {
+    const auto card = std::make_shared<lab::VirtualCard>("3BD818FF81B1FE451F038064041AB403810561");
+    card->files["3F002F02"] = lab::fromHex("5A 0A 92 76 00 32 10 40 00 00 00 01");
+    for (const char* folder : {"3F000FFF0001", "3F0006040001"}) card->files[folder] = {};
+    card->answers["0024"] = "9000";
+    readers->insert(card);
+    SC_SetCallerIsService(false);
+    EXPECT_EQ(SC_ChangePIN(0, "123456", "654321"), 0);
+    EXPECT_EQ(card->commands().back(), "002400811026123456FFFFFFFF26654321FFFFFFFF");
+}
+
 }

@@ -57,6 +57,7 @@ TEST(PdfSteps, SignatureIsMadeElsewhere) {
     EXPECT_EQ(SignPDFDocument_FernSig_Step2(output.c_str(), offset, 5000, 0, value.data()), -1023);
     EXPECT_EQ(SignPDFDocument_FernSig_Step2(output.c_str(), 1u << 30, 5000, length, value.data()), -1023);
     EXPECT_EQ(SignPDFDocument_FernSig_Step2(file("none").c_str(), 0, 5000, length, value.data()), -1012);
+    EXPECT_EQ(SignPDFDocument_FernSig_Step2(output.c_str(), offset, 5000, 4, value.data()), -1035);
     EXPECT_EQ(lab::readFile(output), before);
     ASSERT_EQ(SignPDFDocument_FernSig_Step2(output.c_str(), offset, 5000, length, value.data()), 0);
     EXPECT_TRUE(lab::pdfSignaturesValid(output));

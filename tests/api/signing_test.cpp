@@ -99,6 +99,7 @@ TEST_F(Signing, HashOfAFile) {
     const auto input = file("letter.txt"), output = file("hash.p7s");
     ASSERT_EQ(SignHash(input.c_str(), output.c_str(), lab::rsa, 1, nullptr), 0);
     EXPECT_TRUE(lab::cmsVerifies(output, input));
+    EXPECT_EQ(SignHash(input.c_str(), nullptr, lab::rsa, 1, nullptr), 0);
     EXPECT_EQ(SignHash(file("missing.txt").c_str(), output.c_str(), lab::rsa, 1, nullptr), -1012);
 }
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
+
 #include <thread>
 
 #include "apiext/src/CryptProvider.h"
@@ -402,4 +404,18 @@ TEST_F(Provider, ThreadsDoNotMixTheirTimestamps) {
     }
     threads.clear();
     EXPECT_EQ(lab::get().server.requests() - before, 10);
+}
+
+// The numbers come from a small file beside the document, where others may write.
+TEST_F(Provider, RemoteSignatureTakesNoMoreRoomThanWasPrepared) {
+    const auto memory = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss / 1024;  // MB
+    };
+    const wxString file = document("prepared.pdf", "some bytes");
+    const auto before = memory();
+    EXPECT_FALSE(
+        m_provider.SignDocumentRemoteComplete(file, platform::Bytes(8), 300'000'000, 3).wasSuccesful());
+    EXPECT_LT(memory() - before, 100);
 }

@@ -5,10 +5,13 @@
 
 #include <cstdlib>
 
+#include "crypto-ssl/SignMessageSSLM.h"
 #include "crypto-ssl/cards/ConfigSC.h"
 #include "crypto-ssl/cards/DeviceAuthentication.h"
 #include "crypto-ssl/cards/Pace.h"
+#include "crypto-ssl/cards/PinDialog.h"
 #include "crypto-ssl/cards/Reader.h"
+#include "crypto-ssl/cards/SCUtils.h"
 #include "crypto-ssl/cards/ScmInterface.h"
 #include "platform/Settings.h"
 #include "platform/TerminalKey.h"
@@ -48,7 +51,6 @@ TEST_F(Pace, PinAndSignatureAreProtected) {
     EXPECT_TRUE(platform::PublicKey(lab::get().der("rsa"))
                     .verify(platform::Pad::pss, platform::HashAlg::sha256, digest, signature));
     for (const std::string& command : card->commands()) {
-        if (command.starts_with("0020")) continue;  // before there was a channel
         EXPECT_EQ(command.find(toHex(platform::bytesOf(PaceCard::pin))), command.npos) << command;
     }
 
@@ -76,6 +78,26 @@ TEST_F(Pace, PinsAreNeverChangedInTheClear) {
     EXPECT_TRUE(object.ChangePIN(PaceCard::pin, "123456"));
     EXPECT_EQ(card->changes, std::vector<std::string>{"3F000101 987654123456"});
     for (const std::string& command : card->commands()) EXPECT_FALSE(command.starts_with("0024"));
+}
+
+// The PIN that they typed couldn't be used.
+TEST_F(Pace, NobodyIsAskedWithoutAChannel) {
+    static int questions;
+    questions = 0;
+    const auto count = [](FPINDialogCallBackParams* asked) {
+        asked->pin = PaceCard::pin;
+        const bool isQuestion = asked->action == FPINDialogCallBackParams::show;
+        questions += isQuestion;
+        return isQuestion;
+    };
+    config().pinWindow = count;
+    int error = 0;
+    EXPECT_EQ(CSCUtils(0).ChangePIN(0, "", ""), CSCUtils::refused);
+    EXPECT_EQ(CSCUtils(0).VerifyPIN(0, ""), CSCUtils::refused);
+    EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, "", "", error));
+    EXPECT_EQ(error, CSignMessage::noPACE);
+    EXPECT_EQ(questions, 0);
+    config().pinWindow = nullptr;
 }
 
 TEST_F(Pace, ReadersMayDoIt) {

@@ -188,4 +188,60 @@ TEST_F(SharedCard, HasRefusedNothingWhenItIsGone) {
     EXPECT_EQ(error, CSignMessage::noPIN);
 }
 
+// Nobody could say later which keys it has.
+TEST_F(SharedCard, IsReadAgainWhenItDidNotAnswer) {
+    struct RestlessCard : TwoKeyCard {
+        std::optional<Bytes> handle(const Command& command) override {
+            if (command.ins == 0xB0 && --readsBeforeSilence < 0 && silences-- > 0) return Bytes();
+            return TwoKeyCard::handle(command);
+        }
+        int readsBeforeSilence = 0, silences = 0;
+    };
+    const auto card = std::make_shared<RestlessCard>();
+    reader->card = card;
+    int error = -1;
+    for (int reads = 0; reads < 6; ++reads) {
+        card->readsBeforeSilence = reads;
+        card->silences = 1;
+        unsigned long* const key = CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error);
+        EXPECT_EQ(error, 0) << reads;
+        EXPECT_EQ(sign(key, "p256"), 0) << reads;
+        CSignMessage::CloseSSLKey(key);
+    }
+    card->readsBeforeSilence = 0;
+    card->silences = 1000;  // it is gone
+    EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error));
+    EXPECT_EQ(error, CSignMessage::noCard);
+}
+
+// People take their time, and other programs reset the card meanwhile.
+TEST_F(SharedCard, GetsThePinThatSomebodyTypedBeforeAReset) {
+    static std::function<void()> meanwhile;
+    config().usePINDialogCallback = true;
+    config().pinDialogCallback = [](FPINDialogCallBackParams* asked) {
+        if (asked->action != FPINDialogCallBackParams::show) return false;
+        meanwhile();
+        asked->pin = TwoKeyCard::pin;
+        return true;
+    };
+    int error = -1;
+    meanwhile = [&] { ++reader->resets; };
+    unsigned long* const key = CSignMessage::OpenSSLKey(0, 0, "", "", error);
+    EXPECT_EQ(error, 0);
+    EXPECT_EQ(sign(key, "p256"), 0);
+    CSignMessage::CloseSSLKey(key);
+
+    const auto other = std::make_shared<TwoKeyCard>();
+    other->files["3F0001030201"] = lab::get().der("p384");
+    meanwhile = [&] {
+        ++reader->resets;
+        reader->card = other;
+    };
+    EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, "", "", error));
+    EXPECT_EQ(error, CSignMessage::noCard);
+    for (const std::string& command : other->commands()) EXPECT_FALSE(command.starts_with("0020"));
+    config().usePINDialogCallback = false;
+    config().pinDialogCallback = nullptr;
+}
+
 }

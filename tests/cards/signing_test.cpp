@@ -188,6 +188,7 @@ TEST(CardSigning, AKeyIsSelectedOnlyWhenItMustBe) {
             CardSigning(*patient.card, key).SCSignData(sha256, Bytes(32), false, signature);
             return patient.selections();
         };
+        patient.card->isProtectedByReader = true;
         CardPin(*patient.card, row.pinPath, 0x81, "", 0).Verify("123456", false);
         EXPECT_EQ(selectionsToSign(), row.afterPin);
         patient.card->SCSelectMF();

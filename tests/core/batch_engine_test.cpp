@@ -1,6 +1,7 @@
 #include "core/src/engines/batch/BatchEngine.h"
 
 #include <gmock/gmock.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <thread>
@@ -131,10 +132,16 @@ protected:
         const auto data = platform::readFile(m_home / name);
         return data ? std::string(data->begin(), data->end()) : "-";
     }
+    static constexpr const char* lock = ".batches.lock";  // stays where servers look for batches
+    bool IsEmptied(const std::string& folder) const {
+        fs::remove(m_home / folder / lock);
+        return fs::is_empty(m_home / folder);
+    }
     std::vector<std::string> Files(const std::string& folder) const {
         std::vector<std::string> found;
         for (const auto& entry : fs::recursive_directory_iterator(m_home / folder))
-            if (entry.is_regular_file()) found.push_back(entry.path().lexically_relative(m_home / folder));
+            if (entry.is_regular_file() && entry.path().filename() != lock)
+                found.push_back(entry.path().lexically_relative(m_home / folder));
         return found;
     }
     static std::string XmlIndex(const std::vector<std::string>& documents, const std::string& id = "7") {
@@ -261,6 +268,43 @@ TEST_F(BatchEngine, StopsAfterABatchAndNotWithinOne) {
     EXPECT_THAT(Files("in"), IsEmpty());
 }
 
+// A core that is being stopped doesn't tell its engine anew that it is to stop.
+TEST_F(BatchEngine, StopEndsWhenTheSessionReachesItsLimitMeanwhile) {
+    auto& settings = Xml();
+    settings.SetIdxPriority(0);
+    Settings(*m_core).SetOperationMode(Quillmark::Configuration::CConfiguration::KOFAX_XML);
+    m_core->SetSessionConstraint(CSignatureSessionConstraint::DOCUMENT_COUNT, 50);
+    std::vector<std::string> names;
+    for (int i = 0; i < 60; ++i) {
+        names.push_back("b" + std::to_string(i));
+        WritePdfs("in/", {names.back().c_str()});
+    }
+    Write("index/in/b.xml", XmlIndex(names));
+    ASSERT_EQ(m_core->Start(true), QuillmarkCore::Success);
+    while (Files("out").empty()) std::this_thread::yield();  // the first hidden copy
+    m_core->Stop();
+    EXPECT_EQ(Files("in").size(), 60u);
+    EXPECT_THAT(Files("out"), IsEmpty());
+    const auto events = m_events.Take();
+    EXPECT_EQ(std::ranges::count(events, CMsg::Text(msg::SessionLimitReached)), 1);
+}
+
+TEST_F(BatchEngine, WaitsForAnOutputFolderThatGoesAwayMeanwhile) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1", "2", "3"});
+    Write("index/in/a.xml", XmlIndex({"1", "2", "3"}));
+    engine.onDocument = [&](int number) {
+        if (number == 2) fs::remove_all(m_home / "out");
+    };
+    engine.Look();
+    EXPECT_EQ(Files("in").size(), 3u);
+    fs::create_directory(m_home / "out");
+    engine.Look();
+    EXPECT_EQ(Files("out").size(), 3u);
+}
+
 TEST_F(BatchEngine, XmlIndexReachesOnlyTheInputFolder) {
     auto& settings = Xml();
     settings.SetDocsInBatchSubdir(true);
@@ -288,7 +332,7 @@ TEST_F(BatchEngine, XmlIndexReachesOnlyTheInputFolder) {
     Write("index/in/a.xml", XmlIndex({"sub\\1"}));
     engine.Look();
     EXPECT_THAT(Files("out"), ElementsAre("B_7/sub/1.pdf"));
-    EXPECT_TRUE(fs::is_empty(m_home / "in"));
+    EXPECT_TRUE(IsEmptied("in"));
     EXPECT_THAT(Files("index/out"), IsEmpty());
 }
 
@@ -309,6 +353,16 @@ TEST_F(BatchEngine, NamesMayDifferInCaseAndCharacterSet) {
     Write("index/in/a.xml", XmlIndex({"a1"}));
     engine.Look();
     EXPECT_THAT(Files("in"), UnorderedElementsAre("7/A1.pdf", "7/a1.PDF"));
+}
+
+// A scan may take hours.
+TEST_F(BatchEngine, NamesAreLookedForAnewDuringAScan) {
+    NamedFiles files(m_home / "in");
+    WritePdfs("in/", {"a"});
+    EXPECT_EQ(files.Find("A.pdf"), m_home / "in/a.pdf");
+    fs::rename(m_home / "in/a.pdf", m_home / "in/a.PDF");
+    std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+    EXPECT_EQ(files.Find("A.pdf"), m_home / "in/a.PDF");
 }
 
 // The signed documents are in the input folder again, so a second look must not sign them once more.
@@ -428,7 +482,7 @@ TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
         output.target = (m_home / "out" / document.file.filename()).string();
         if (name != "placed") Write("out/." + name + ".processing", "old copy");
     }
-    const fs::path record = batch_record::FileFor(batch.index);
+    const fs::path record = batch_record::NewIn(m_home / "index/in");
     ASSERT_TRUE(batch_record::Write(record, batch));
     // It was just being deleted.
     const std::string inode = std::to_string(platform::fileFacts(m_home / "in/placed.pdf")->inode);
@@ -447,31 +501,241 @@ TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
     EXPECT_EQ(Text("out/replaced.pdf"), "of another server");
     EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
 
-    // One that leads elsewhere wasn't written by a server.
-    WritePdfs("", {"secret"});
-    Batch forged;
-    forged.index = batch.index;
-    forged.documents.emplace_back(m_home / "secret.pdf").facts = platform::fileFacts(m_home / "secret.pdf");
-    ASSERT_TRUE(batch_record::Write(record, forged));
-    engine.Look();
-    EXPECT_TRUE(fs::exists(m_home / "secret.pdf"));
+    // Killed when only its record was left. A newer batch has the names by now.
+    Write("index/in/a.xml", XmlIndex({"later"}));
+    Write("index/in/a.dtd", "newer");
+    ASSERT_TRUE(batch_record::Write(record, batch));
+    engine.Look(std::chrono::seconds(9));
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("in/a.xml", "in/a.dtd", "out/a.xml"));
+    fs::remove(m_home / "index/in/a.dtd");
 
-    // Nor one that belongs to somebody else: it could have documents deleted.
-    if (::geteuid() != 0) return;
-    WritePdfs("in/", {"theirs"});
-    forged.documents.clear();
-    forged.documents.emplace_back(m_home / "in/theirs.pdf").fate = BatchDocument::Delivered;
-    forged.documents[0].facts = platform::fileFacts(m_home / "in/theirs.pdf");
-    ASSERT_TRUE(batch_record::Write(record, forged));
-    ASSERT_EQ(::chown(record.c_str(), 1, 1), 0);
+    // Of a server with other folders for documents.
+    WritePdfs("", {"theirs"});
+    Write("index/in/a.xml", XmlIndex({"theirs"}));
+    batch.indexFacts = *platform::fileFacts(batch.index);
+    batch.documents.clear();
+    batch.documents.emplace_back(m_home / "theirs.pdf").facts = platform::fileFacts(m_home / "theirs.pdf");
+    ASSERT_TRUE(batch_record::Write(record, batch));
     engine.Look();
-    EXPECT_TRUE(fs::exists(m_home / "in/theirs.pdf"));
-    // Or has no end.
-    Write("index/in/.b.unfinished", "");
-    fs::resize_file(m_home / "index/in/.b.unfinished", uintmax_t(1) << 42);
-    Write("index/in/c.xml", XmlIndex({"theirs"}));
+    EXPECT_TRUE(fs::exists(m_home / "theirs.pdf"));
+    EXPECT_TRUE(fs::exists(batch.index));
+}
+
+// A colleague takes the note on a batch away while that is filed, and brings it back when it is handed in
+// anew.
+TEST_F(BatchEngine, RecordCountsOnlyForWhatItWasWrittenFor) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1"});
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    Batch batch;
+    batch.index = m_home / "index/in/a.xml";
+    batch.indexFacts = *platform::fileFacts(batch.index);
+    batch.stored = true;
+    BatchDocument& document = batch.documents.emplace_back(m_home / "in/1.pdf");
+    document.fate = BatchDocument::Delivered;
+    document.facts = platform::fileFacts(document.file);
+    document.outputs.emplace_back().copy = m_home / "out/.placed.processing";
+    document.outputs.back().target = (m_home / "out/1.pdf").string();
+    document.outputs.back().isPromised = true;
+    ASSERT_TRUE(batch_record::Write(batch_record::NewIn(m_home / "index/in"), batch));
+    fs::rename(batch.index, m_home / "index/error/a.xml");
+    fs::rename(m_home / "index/error/a.xml", batch.index);
     engine.Look();
-    EXPECT_TRUE(fs::exists(m_home / "out/theirs.pdf"));
+    EXPECT_THAT(Files("error"), ElementsAre("1.pdf"));  // else the document would be lost
+    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+}
+
+// Somebody backs the folder up, or opens it to colleagues, before the next server starts.
+TEST_F(BatchEngine, InterruptedBatchIsFinishedThoughItsIndexWasTouched) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"placed", "waits"});
+    Write("index/in/a.xml", XmlIndex({"filed", "placed", "waits"}));
+    Batch batch;
+    batch.index = m_home / "index/in/a.xml";
+    batch.indexFacts = *platform::fileFacts(batch.index);
+    batch.stored = true;
+    for (const std::string name : {"filed", "placed", "waits"}) {
+        BatchDocument& document = batch.documents.emplace_back(m_home / "in" / (name + ".pdf"));
+        document.facts = platform::fileFacts(document.file);
+        document.fate = BatchDocument::Delivered;
+        StagedDocument& output = document.outputs.emplace_back();
+        output.isPromised = true;
+        output.copy = m_home / "out" / ("." + name + ".processing");
+        output.target = (m_home / "out" / document.file.filename()).string();
+        Write("out/" + (name == "waits" ? ".waits.processing" : name + ".pdf"), "signed");
+    }
+    ASSERT_TRUE(batch_record::Write(batch_record::NewIn(m_home / "index/in"), batch));
+    ASSERT_EQ(::chmod(batch.index.c_str(), 0664), 0);
+    engine.Look();
+    EXPECT_THAT(Files("in"), IsEmpty());
+    EXPECT_THAT(Files("error"), IsEmpty());
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("filed.pdf", "placed.pdf", "waits.pdf"));
+    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+}
+
+// Somebody deletes the lock, or a backup sets its times back, while documents are signed.
+TEST_F(BatchEngine, SignsOnceWhateverBecomesOfItsLock) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    const fs::path file = m_home / "index/in" / lock;
+    const std::function<void()> cases[] = {[&] { fs::remove(file); }, [&] { ::chmod(file.c_str(), 0600); }};
+    for (const auto& change : cases) {
+        engine.documents = 0;
+        WritePdfs("in/", {"1"});
+        Write("index/in/a.xml", XmlIndex({"1"}));
+        engine.onDocument = [&](int) { change(); };
+        engine.Look();
+        EXPECT_EQ(engine.documents, 1);
+        EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+    }
+    // Then another server may have begun with the same batch, and files it.
+    WritePdfs("in/", {"1"});
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    platform::Descriptor other;
+    engine.onDocument = [&](int) {
+        fs::remove(file);
+        other = platform::Descriptor(file.c_str(), O_RDWR | O_CREAT, 0600);
+        ASSERT_EQ(::flock(other, LOCK_EX), 0);
+    };
+    engine.Look();
+    EXPECT_THAT(Files("in"), ElementsAre("1.pdf"));
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("in/a.xml", "out/a.xml"));
+}
+
+// Documents go in and out through one folder, where people keep working on them.
+TEST_F(BatchEngine, WhatWasReplacedOrDeletedDuringSigningDoesNotComeBack) {
+    Xml().SetDocOutDir((m_home / "in").string());
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1", "2"});
+    Write("index/in/a.xml", XmlIndex({"1", "2"}));
+    engine.onDocument = [&](int number) {
+        if (number == 1) WritePdfs("new/", {"newer"});
+        if (number == 1) fs::rename(m_home / "new/newer.pdf", m_home / "in/1.pdf");
+    };
+    engine.Look();
+    EXPECT_EQ(Text("in/1.pdf"), lab::onePagePdf("newer"));
+    EXPECT_THAT(Files("error"), IsEmpty());
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::DocumentLocked)));
+    engine.Look();
+    EXPECT_TRUE(Text("in/1.pdf").starts_with(lab::onePagePdf("newer")));
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "in/1.pdf"));
+    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+
+    engine.documents = 0;
+    Write("index/in/b.xml", XmlIndex({"1", "2"}));
+    engine.onDocument = [&](int number) {
+        if (number == 1) fs::remove(m_home / "in/1.pdf");
+    };
+    engine.Look();
+    engine.Look();
+    EXPECT_THAT(Files("in"), IsEmpty());
+    EXPECT_THAT(Files("error"), ElementsAre("2.pdf"));  // as if it had been missing from the beginning
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("out/a.xml", "error/b.xml"));
+}
+
+TEST_F(BatchEngine, WaitsAsLongAsDocumentsArrive) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    Write("index/in/a.xml", XmlIndex({"1", "2", "3", "4"}));
+    for (const char* name : {"1", "2", "3", "4"}) {
+        engine.Look(std::chrono::seconds(1));
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        WritePdfs("in/", {name});
+    }
+    engine.Look(std::chrono::seconds(1));
+    EXPECT_EQ(Files("out").size(), 4u);
+}
+
+TEST_F(BatchEngine, DocumentThatIsNamedOftenIsSignedOnce) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1", "2"});
+    Write("index/in/a.xml", XmlIndex({"1", "2", "1", "1"}));
+    engine.Look();
+    EXPECT_EQ(engine.documents, 2);
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
+}
+
+// Whoever may open the folder can do that.
+TEST_F(BatchEngine, LockOnTheIndexFolderStopsNothing) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1"});
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    const platform::Descriptor folder((m_home / "index/in").c_str(), O_RDONLY | O_DIRECTORY);
+    ASSERT_EQ(::flock(folder, LOCK_EX), 0);
+    engine.Look();
+    EXPECT_THAT(Files("out"), ElementsAre("1.pdf"));
+}
+
+// Such as a backup of what somebody has handed in: it belongs to us, and nobody else may write to it.
+TEST_F(BatchEngine, RecordThatNoServerHasSealedDoesNotCount) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1"});
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    const auto fields = [](const auto&... texts) { return ((std::string(texts) + '\0') + ...); };
+    const auto facts = [&](const fs::path& file) {
+        const auto now = *platform::fileFacts(file);
+        return fields(std::to_string(now.inode), std::to_string(now.size),
+                      std::to_string(now.modifiedNanoseconds));
+    };
+    const fs::path index = m_home / "index/in/a.xml", document = m_home / "in/1.pdf";
+    const fs::path record = m_home / "index/in/.a.xml.unfinished";
+    const std::string forged = fields(index.string()) + facts(index) + fields("7", "1", "1", "-1", "1") +
+                               fields(document.string(), "d") + facts(document) + fields("1", "0");
+    ASSERT_TRUE(platform::writeFile(record, platform::bytesOf(forged), 0640));
+    engine.Look();
+    EXPECT_THAT(Files("out"), ElementsAre("1.pdf"));
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("in/.a.xml.unfinished", "out/a.xml"));
+
+    // Or it has no end.
+    fs::resize_file(record, uintmax_t(1) << 42);
+    WritePdfs("in/", {"2"});
+    Write("index/in/a.xml", XmlIndex({"2"}));
+    engine.Look();
+    EXPECT_TRUE(fs::exists(m_home / "out/2.pdf"));
+}
+
+// It is in its place almost at once after the last look at its source.
+TEST_F(BatchEngine, NewerDocumentStaysAlsoWhileItsBatchIsFiled) {
+    struct : Recorder {
+        std::function<void()> onFiling;
+        void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+            if (message == CMsg::Format(msg::BatchFiling, wxString("7"))) onFiling();
+        }
+    } watcher;
+    for (const char* output : {"in", "out"}) {
+        Xml().SetDocOutDir((m_home / output).string());
+        Stepped<CCaptureXmlEngine> engine;
+        Start(engine);
+        m_core->RegisterEventLogger(&watcher);
+        WritePdfs("in/", {"1", "2"});
+        Write("index/in/a.xml", XmlIndex({"1", "2"}));
+        watcher.onFiling = [&] {
+            fs::remove(m_home / "in/1.pdf");
+            Write("in/1.pdf", "newer");
+        };
+        engine.Look();
+        EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::DocumentOfNoBatch)));
+        EXPECT_EQ(Text("in/1.pdf"), "newer");
+        EXPECT_TRUE(lab::pdfSignaturesValid(m_home / output / "2.pdf"));
+        EXPECT_FALSE(fs::exists(m_home / "out/1.pdf"));
+        EXPECT_THAT(Files("error"), IsEmpty());
+        EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+        fs::remove(m_home / "index/out/a.xml");
+        m_core->UnregisterEventLogger(&watcher);
+    }
 }
 
 TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
@@ -522,8 +786,7 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     const auto facts = *platform::fileFacts(m_home / "index/in/b.txt");
     const std::string inode = std::to_string(facts.inode), created = std::to_string(facts.created);
     const auto spool = [&](const std::string& ending, const char* name) {
-        Write("index/spool/.before" + ending + ".txt." + ending + ".spooled",
-              KofaxBatch{{*KofaxIndexEntry::ParseLine(KofaxEntry("Three", 1, name))}}.text());
+        Write("index/spool/.before" + ending + ".txt." + ending + ".spooled", KofaxEntry("Three", 1, name));
     };
     spool(inode + "-" + created, "5");
     spool(inode + "-1", "9");
@@ -550,17 +813,69 @@ TEST_F(BatchEngine, KofaxIndexWaitsForRoomInTheSpoolFolder) {
     EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
 }
 
+TEST_F(BatchEngine, KofaxIndexThatCannotBeUsedIsToldAndReadOnce) {
+    Kofax().SetIdxPriority(0);
+    Stepped<CKofaxEngine> engine;
+    Start(engine);
+    std::string invalid, longer = KofaxEntry("One", 999, "1", std::string(1 << 20, 'c'));
+    while (invalid.size() < 4 << 20) invalid += "x,y\n";
+    for (int i = 0; i < 100; ++i)
+        longer += "\n" + KofaxEntry("One", 999, "2");  // repeats what the first says
+    Write("index/in/a.txt", invalid);
+    Write("index/in/b.txt", longer);
+    for (const char* name : {"index/in/c.txt", "index/spool/d.txt"}) {
+        Write(name, "");
+        fs::resize_file(m_home / name, KofaxIndex::mostBytes + 1);
+    }
+    engine.Look();
+    const wxString told = CMsg::Text(msg::BadIndexFile);
+    EXPECT_THAT(m_events.Take(), ElementsAre(told, told, told, told));
+    const auto bytesRead = [] {
+        const auto counters = platform::readFile("/proc/self/io").value();
+        return std::stoull(std::string(platform::textOf(counters).substr(sizeof "rchar:")));
+    };
+    const auto before = bytesRead();
+    engine.Look();
+    EXPECT_LT(bytesRead() - before, 1u << 20);
+    EXPECT_THAT(m_events.Take(), IsEmpty());
+    EXPECT_THAT(Files("index"), UnorderedElementsAre("in/a.txt", "in/b.txt", "in/c.txt", "error/d.txt"));
+}
+
+TEST_F(BatchEngine, KofaxIndexStaysWholeAfterAStop) {
+    Kofax();
+    struct : Recorder {
+        std::function<void()> onEvent;
+        void LogEvent(event::Severity, event::Module, const wxString&, const wxString&) override {
+            onEvent();
+        }
+    } watcher;
+    Stepped<CKofaxEngine> engine;
+    Start(engine);
+    watcher.onEvent = [&] { engine.Stop(); };
+    m_core->RegisterEventLogger(&watcher);
+    for (const char* name : {"1", "2"})
+        Write("index/in/" + std::string(name) + ".txt", KofaxEntry(name, 1, name));
+    engine.Look();
+    m_core->UnregisterEventLogger(&watcher);
+    EXPECT_EQ(Files("index/spool").size(), 1u);
+    EXPECT_EQ(Text("index/in/2.txt"), KofaxEntry("2", 1, "2"));
+}
+
 TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
     for (const bool rejectsBatch : {true, false}) {
         auto& settings = Kodak();
         settings.SetErrorStrategy(rejectsBatch ? 0 : 1);
+        uid_t owner = ::geteuid();  // of the batch file
+        mode_t mode = 0644;
         const auto look = [&](const std::string& name, const fs::path& location) {
             Stepped<CKodakEngine> engine;
             Start(engine);
+            const fs::path index = m_home / "in/batch.xml";
             Write("in/batch.xml", KodakIndex(name, location));
+            EXPECT_TRUE(::chown(index.c_str(), owner, gid_t(-1)) == 0 && ::chmod(index.c_str(), mode) == 0);
             engine.Look();
             const bool stopped = engine.GetState() == EngineStopped;
-            fs::remove(m_home / "in/batch.xml");
+            fs::remove(index);
             return stopped;
         };
         Write("out/older.txt", "of yesterday");
@@ -571,7 +886,7 @@ TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
             Write("in/B/3.pdf", "broken");
             Write("out/B/older.pdf", "of yesterday");
             look(name, m_home / "in/B");
-            EXPECT_TRUE(fs::is_empty(m_home / "in"));
+            EXPECT_TRUE(IsEmptied("in"));
             EXPECT_EQ(fs::exists(m_home / "error/B/1.pdf"), rejectsBatch);
             EXPECT_EQ(fs::exists(m_home / "out/B/sub/2.pdf"), !rejectsBatch);
             EXPECT_EQ(Text("out/B/older.pdf"), "of yesterday");
@@ -590,13 +905,23 @@ TEST_F(BatchEngine, KodakBatchTakesNothingForeign) {
         EXPECT_THAT(m_events.Take(),
                     Contains(CMsg::Format(msg::IndexNamesOtherFolder, wxString("D:\\scans\\B"))));
         EXPECT_TRUE(fs::exists(m_home / "in/C/5.pdf"));
+        // A colleague may have written into a file of ours.
         look("x", m_home / "in2");
-        EXPECT_EQ(fs::exists(m_home / "in2/4.pdf"), rejectsBatch);
-        EXPECT_EQ(fs::exists(m_home / "out/4.pdf"), !rejectsBatch);
+        EXPECT_TRUE(fs::exists(m_home / "in2/4.pdf"));
+        EXPECT_THAT(Files("backup"), Not(Contains("4.pdf")));
         if (::geteuid() == 0) {
+            const auto give = [&](const char* name) { ASSERT_EQ(::chown((m_home / name).c_str(), 1, 1), 0); };
             WritePdfs("in2/", {"secret"});
-            ASSERT_EQ(::chown((m_home / "in2/secret.pdf").c_str(), 1, 1), 0);
+            give("in2");
+            give("in2/4.pdf");
+            owner = 1;
+            mode = 0664;  // or into one of his
             look("x", m_home / "in2");
+            EXPECT_TRUE(fs::exists(m_home / "in2/4.pdf"));
+            mode = 0644;
+            look("x", m_home / "in2");
+            EXPECT_EQ(fs::exists(m_home / "in2/4.pdf"), rejectsBatch);
+            EXPECT_EQ(fs::exists(m_home / "out/4.pdf"), !rejectsBatch);
             EXPECT_TRUE(fs::exists(m_home / "in2/secret.pdf"));
             EXPECT_THAT(Files("backup"), Not(Contains("secret.pdf")));
         }
@@ -663,7 +988,7 @@ TEST_F(BatchEngine, EachKindGoesItsWayWithTheBatch) {
         Write("in/B/letter.txt", "Dear");
         Write("in/b.xml", KodakIndex("B", m_home / "in/B"));
         engine.Look();
-        EXPECT_TRUE(fs::is_empty(m_home / "in"));
+        EXPECT_TRUE(IsEmptied("in"));
     };
     look();
     EXPECT_EQ(Text("out/B/order.xml"), "<order/>");

@@ -1,6 +1,7 @@
 // The log targets beside the rolling file: database, mail, and the event list of the remote console.
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <thread>
 
 #include "core/src/console/CmdProcessorLogger.h"
@@ -9,9 +10,11 @@
 #include "core/src/logging/SMTPConnector.h"
 #include "platform/Net.h"
 #include "tests/core/CoreFixture.h"
+#include "tests/lab/FullDisk.h"
 #include "tests/lab/Mailbox.h"
 #include "tests/lab/Postgres.h"
 
+namespace fs = std::filesystem;
 using Quillmark::Configuration::CConfiguration;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -98,12 +101,49 @@ TEST_F(LogTargets, EventsReachPostgresEvenWhenItWasAway) {
 
 TEST_F(LogTargets, EventsReachSqlite) {
     const std::string file = m_home / "events.db";
-    lab::run({"sqlite3", file, "CREATE TABLE events (file, msg, tstamp, moduleid, severityid)"});
+    lab::run({"sqlite3", file,
+              "CREATE TABLE events (file, msg CHECK (length(msg) < 200), tstamp, moduleid, severityid)"});
     lab::addDataSource("sqlite", {"Driver=SQLite3", "Database=" + file});
     UseDatabase("sqlite");
-    Open(CConfiguration::DATABASE)->LogEvent(event::Fatal, event::Kcp, "", nasty);
+    auto target = Open(CConfiguration::DATABASE);
+    target->LogEvent(event::Info, event::Signature, "", wxString(200, L'\u00FC'));  // holds up no other
+    target->LogEvent(event::Fatal, event::Kcp, "", nasty);
+    target.reset();
     EXPECT_EQ(lab::run({"sqlite3", file, "SELECT severityid, moduleid, file, msg FROM events"}).text,
-              "4|17||" + nasty.utf8_string() + "\n");
+              "1|1||" + std::string(100, '?') + "\n4|17||" + nasty.utf8_string() + "\n");
+}
+
+TEST_F(LogTargets, EventsWaitForADatabaseThatIsLockedOrFull) {
+    const fs::path folder = m_home / "small";
+    fs::create_directory(folder);
+    const lab::FullDisk disk(folder);
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    disk.makeRoom();
+    const std::string file = folder / "events.db";
+    lab::run({"sqlite3", file, "CREATE TABLE events (file, msg, tstamp, moduleid, severityid)"});
+    lab::addDataSource("small", {"Driver=SQLite3", "Database=" + file, "Timeout=100"});
+    UseDatabase("small");
+    auto target = Open(CConfiguration::DATABASE);
+    const auto log = [&](const std::string& name, int count) {
+        for (int i = 0; i < count; ++i)
+            target->LogEvent(event::Info, event::Signature, name, nasty + std::string(200, 'x'));
+    };
+    const auto sql = [&](const std::string& text) { return lab::run({"sqlite3", file, text}).text; };
+    std::ofstream(folder / ".rest") << std::string(5 << 20, 'x');
+    log("full", 100);
+    std::this_thread::sleep_for(std::chrono::seconds(3));
+    disk.makeRoom();
+    const auto arrive = [&](const std::string& expected) {
+        for (int i = 0; i < 100 && sql("SELECT count(*) FROM events") != expected; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        EXPECT_EQ(sql("SELECT count(*) FROM events"), expected);
+    };
+    arrive("100\n");
+    std::jthread locking([&] { lab::run({"sqlite3", file, "BEGIN EXCLUSIVE", ".shell sleep 3"}); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    log("locked", 10);
+    locking.join();
+    arrive("110\n");
 }
 
 TEST_F(LogTargets, ErrorsArriveAsOneMailEach) {

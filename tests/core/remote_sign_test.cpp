@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <future>
 #include <thread>
 
+#include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/core/RemoteSignAccount.h"
@@ -32,6 +34,16 @@ struct PlainEngine : CBaseEngine {
     bool ends = false;
     void AfterSignature() override {
         if (ends) throw std::runtime_error("the end");
+    }
+};
+
+// A colleague with rights to the folder, who acts when he sees an event.
+struct Colleague : ILogTarget {
+    wxString event;
+    std::function<void()> act;
+    void Initialize(IEngineHost*) override {}
+    void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+        if (message == event) act();
     }
 };
 
@@ -107,6 +119,29 @@ protected:
     }
     size_t FilesInSpool() {
         return size_t(std::distance(fs::directory_iterator(m_home / "spool"), fs::directory_iterator()));
+    }
+    // In all files that begin like this, hidden ones too: a text for another one of the same length.
+    void Rewrite(const std::string& name, const std::string& from, const std::string& to) {
+        for (const auto& file : fs::directory_iterator(m_home / "spool")) {
+            if (!file.path().filename().native().starts_with(name)) continue;
+            auto data = lab::readFile(file);
+            const auto at = std::search(data.begin(), data.end(), from.begin(), from.end());
+            if (at == data.end()) continue;
+            std::copy(to.begin(), to.end(), at);
+            std::ofstream(file.path(), std::ios::binary) << platform::textOf(data);
+        }
+    }
+    std::vector<fs::path> Hidden(const std::string& name) {
+        std::vector<fs::path> found = platform::hiddenFiles(m_home / "spool", "");
+        std::erase_if(found,
+                      [&](const fs::path& file) { return !file.filename().native().starts_with(name); });
+        return found;
+    }
+    void DropBill(const std::string& name, const std::string& text) {
+        lab::writeFile(m_home / "spool" / name, platform::bytesOf(lab::onePagePdf(text)));
+    }
+    std::string TextOf(const std::string& name) {
+        return lab::run({"pdftotext", m_home / "spool" / name, "-"}).text;
     }
     std::string Requests() {
         const auto data = lab::readFile(m_home / "requests");
@@ -321,7 +356,8 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     };
     fails("garbage", CMsg::Text(msg::GatewayReplyUnreadable));
     fails("hangup", CMsg::Text(msg::GatewayReplyEmpty));
-    fails("other", CMsg::Text(msg::RemoteOtherDocument));
+    fails("flood", CMsg::Text(msg::GatewayReplyUnreadable));
+    fails("other", m_core->GetSignatureProvider()->status(-1035).getErrorDescription());
     fails("stranger", CMsg::Text(msg::RemoteOtherSigner));
     ASSERT_EQ(Sign("a.pdf", "cancel"), EngineSuccess);
     fails("cancel", CMsg::Text(msg::RemoteCancelled), Step::WAITING_SIGN);
@@ -354,6 +390,82 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     Restart();
     EXPECT_EQ(Sign("a.pdf", ""), EngineSuccess) << m_result.message;
     EXPECT_TRUE(IsSigned("a.pdf"));
+}
+
+// Others may write beside the documents, also while the server works there.
+TEST_F(RemoteSign, ChangedTextIsNeverSigned) {
+    DropBill("a.pdf", "Pay 100");
+    Colleague colleague;
+    colleague.event = CMsg::Text(msg::RemotePrepared);
+    colleague.act = [&] { Rewrite(".remote-", "Pay 100", "Pay 999"); };
+    m_core->RegisterEventLogger(&colleague);
+    EXPECT_NE(Sign("a.pdf", ""), EngineSuccess);
+    EXPECT_EQ(m_result.message, CMsg::Text(msg::RemoteNoLongerPrepared));
+    EXPECT_EQ(Signatures("a.pdf"), 0);
+    m_core->UnregisterEventLogger(&colleague);
+
+    // At the last moment: the newer text stays, and can be signed the next time.
+    CTaskDescriptor task = Task("a.pdf", "");
+    task.beforePlaced = [&](const fs::path&) { Rewrite("a.pdf", "Pay 100", "Pay 200"); };
+    m_engine->SignRemote(&task, &m_result);
+    EXPECT_EQ(m_result.result, LeftInPlace);
+    EXPECT_THAT(TextOf("a.pdf"), HasSubstr("Pay 200"));
+    EXPECT_EQ(FilesInSpool(), 1u);
+}
+
+// Neither does the old version take the place of a newer document, nor do others say what completes it.
+TEST_F(RemoteSign, WhatChangesWhileTheSignerIsAwaitedIsNotCompleted) {
+    Settings(*m_core).GetSignatureMode()->SetCheckSignature(false);
+    Restart();
+    const auto step = [this](const char* name) {
+        CTaskDescriptor task = Task(name, "wait");
+        m_result = {};
+        m_engine->SignRemote(&task, &m_result);
+    };
+    // Another document whose signer is awaited, with all that the server has noted, under the first one's
+    // names.
+    const auto exchange = [&] {
+        const fs::path own = Hidden(".remote-").at(0), ownNote = Hidden(".dialogue").at(0);
+        DropBill("b.pdf", "Pay 999");
+        step("b.pdf");
+        for (const fs::path& file : Hidden(".remote-"))
+            if (file != own) fs::rename(file, own);
+        for (const fs::path& file : Hidden(".dialogue"))
+            if (file != ownNote) fs::rename(file, ownNote);
+        fs::rename(m_home / "spool/b.pdf.pam", m_home / "spool/a.pdf.pam");
+        fs::remove(m_home / "spool/b.pdf");
+    };
+    const struct {
+        std::string what;
+        std::function<void()> change;
+        std::string text = "Pay 100";
+    } cases[] = {
+        {"rewritten", [&] { Rewrite("a.pdf", "Pay 100", "Pay 200"); }, "Pay 200"},
+        {"replaced", [&] { fs::remove(m_home / "spool/a.pdf"), DropBill("a.pdf", "Pay 300"); }, "Pay 300"},
+        {"room", [&] { Rewrite("a.pdf.pam", "\r\n3", "\r\n2"); }},
+        {"note", exchange},
+    };
+    for (const auto& [what, change, text] : cases) {
+        // Engines that keep nothing between the steps begin anew, with what is there now.
+        DropBill("a.pdf", "Pay 100 to " + what);
+        step("a.pdf");
+        ASSERT_EQ(m_result.result, AwaitsSigner) << what;
+        change();
+        for (int i = 0; i < 3 && Signatures("a.pdf") == 0; ++i) step("a.pdf");
+        EXPECT_EQ(m_result.result, Signed) << what << m_result.message;
+        EXPECT_TRUE(IsSigned("a.pdf")) << what;
+        EXPECT_THAT(TextOf("a.pdf"), HasSubstr(text)) << what;
+
+        // A database only has the process.
+        DropBill("a.pdf", "Pay 100 for " + what);
+        ASSERT_EQ(Sign("a.pdf", "wait"), EngineSuccess) << what;
+        change();
+        for (int i = 0; i < 2 && m_result.result != Failed; ++i) Sign("a.pdf", "wait", Step::WAITING_SIGN);
+        EXPECT_EQ(m_result.message, CMsg::Text(msg::RemoteNoLongerPrepared)) << what;
+        EXPECT_EQ(Signatures("a.pdf"), 0) << what;
+        EXPECT_THAT(TextOf("a.pdf"), HasSubstr(text)) << what;
+        EXPECT_EQ(FilesInSpool(), what == "note" ? 2u : 1u) << what;  // which isn't ours, and stays
+    }
 }
 
 TEST_F(RemoteSign, BatchIsSignedWithOneTan) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <thread>
 
@@ -125,6 +126,24 @@ TEST_F(RollingFileLogger, GoesOnWhereTheFolderWasAwayOrTheFileWasMoved) {
         Log(*logger, message);
         EXPECT_THAT(Text("QM-" + Day() + ".log"), EndsWith("Message: " + std::string(message) + "\n\n"));
     }
+}
+
+// Opening a pipe would wait for its reader, and what a link leads to is no log.
+TEST_F(RollingFileLogger, WritesOnlyToRegularFiles) {
+    GoTo(samoa);
+    const platform::Path first = m_home / "log" / ("QM-" + Day() + ".log");
+    ASSERT_EQ(::mkfifo(first.c_str(), 0600), 0);
+    const auto logger = Open();
+    Log(*logger, "yesterday");
+    GoTo(kiribati);
+    const std::string second = "QM-" + Day() + ".log";
+    platform::writeFile(m_home / "other", platform::bytesOf("old"));
+    std::filesystem::create_symlink("../other", m_home / "log" / second);
+    Log(*logger, "today");
+    EXPECT_EQ(Text("../other"), "old");
+    std::filesystem::remove(m_home / "log" / second);
+    Log(*logger, "and more");
+    EXPECT_THAT(Text(second), EndsWith("Message: and more\n\n"));
 }
 
 TEST_F(RollingFileLogger, NewFileForANewDay) {

@@ -82,4 +82,22 @@ TEST(Ocsp, AnswersThatDontCount) {
     }
 }
 
+// Whoever stole its key could answer for ever.
+TEST(Ocsp, ARevokedResponderClearsNobody) {
+    auto& lab = lab::get();
+    const auto made = lab::run({"bash", "-ec", "cd " + lab.file("").string() + R"(
+cp -r ca.db taken.db; sed 's/ca.db/taken.db/' openssl.cnf > taken.cnf
+openssl ca -config taken.cnf -name ca -revoke ocsp.pem
+openssl ca -config taken.cnf -name ca -gencrl -out store/CA/taken.crl)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    COCSPClient client(lab.ocspUrl(), seconds(5));
+    EXPECT_EQ(client.Check(lab.der("rsa"), lab.der("ca")), COCSPClient::wrongAnswer);
+    EXPECT_EQ(
+        client.Check(lab.der("revoked"), lab.der("ca"), platform::toFileTime(time(nullptr) - 20 * 86400)),
+        COCSPClient::revoked)
+        << "since when isn't known";
+    std::filesystem::remove(lab.store() / "CA" / "taken.crl");
+    EXPECT_EQ(client.Check(lab.der("rsa"), lab.der("ca")), 0);
+}
+
 }

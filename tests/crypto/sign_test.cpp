@@ -16,6 +16,7 @@
 #include <openssl/x509.h>
 
 #include <algorithm>
+#include <fstream>
 
 using namespace CordelCrypto;
 using platform::Bytes;
@@ -300,6 +301,52 @@ TEST_F(Sign, RefusesRepliesThatAreNoTimestampOfTheHash) {
     shortHash.sendRequest();
     EXPECT_EQ(tooLong.getError(), CTimeStamp::notSent);
     EXPECT_EQ(shortHash.getError(), CTimeStamp::notBuilt);
+}
+
+TEST_F(Sign, RefusesTimestampsThatNobodyCanCheck) {
+    const fs::path query = lab.file("stamp.query"), reply = lab.file("stamp.reply"),
+                   info = lab.file("stamp.info");
+    // By the authority, which tells fractions of a second. Its clock may be wrong.
+    std::ofstream(lab.file("precise.cnf"))
+        << std::ifstream(lab.file("openssl.cnf")).rdbuf() << "clock_precision_digits = 3\n";
+    const auto answer = [&](const lab::Request& request, const std::string& clock) {
+        lab::writeFile(query, platform::bytesOf(request.body));
+        lab::run({"faketime", "-f", clock, "openssl", "ts", "-reply", "-config", lab.file("precise.cnf"),
+                  "-section", "tsa", "-queryfile", query, "-out", reply});
+        return lab::readFile(reply);
+    };
+    // By somebody else, about the same.
+    const auto signedBy = [&](const lab::Request& request, const std::string& signer) {
+        lab::writeFile(info, CPKCS7::GetData(CPKCS7::FindTimestamp(answer(request, "+0"))).value());
+        lab::run({"openssl", "cms", "-sign", "-binary", "-nodetach", "-cades", "-econtent_type",
+                  "1.2.840.113549.1.9.16.1.4", "-outform", "DER", "-in", info, "-signer",
+                  lab.file(signer + ".pem"), "-inkey", lab.file(signer + ".key"), "-out", reply});
+        const Bytes granted = {0x30, 0x03, 0x02, 0x01, 0x00};
+        return CASN1::encodeElement(CASN1::Sequence, {granted, lab::readFile(reply)});
+    };
+    using Make = std::function<Bytes(const lab::Request&)>;
+    const std::tuple<const char*, int, Make> replies[] = {
+        {"/forged", CTimeStamp::notUsable,
+         [&](const lab::Request& request) {
+             Bytes forged = answer(request, "+0");
+             forged.back() ^= 1;
+             return forged;
+         }},
+        {"/old", CTimeStamp::notUsable, [&](const auto& request) { return answer(request, "-25h"); }},
+        {"/ahead", CTimeStamp::notUsable, [&](const auto& request) { return answer(request, "+25h"); }},
+        {"/wrong-zone", 0, [&](const auto& request) { return answer(request, "-12h"); }},
+        {"/signer", CTimeStamp::notUsable, [&](const auto& request) { return signedBy(request, "p256"); }},
+        {"/stamper", 0, [&](const auto& request) { return signedBy(request, "tsa"); }}};
+    for (const auto& [path, error, make] : replies) {
+        lab.server.on(path, [&make](const lab::Request& request) {
+            const Bytes body = make(request);
+            return lab::Response{{body.begin(), body.end()}};
+        });
+        CTimeStamp stamp(lab.server.url(path), Bytes(32, 1), 1);
+        stamp.sendRequest();
+        EXPECT_EQ(stamp.getError(), error) << path;
+        EXPECT_EQ(stamp.getTimeStamp().empty(), error != 0) << path;
+    }
 }
 
 TEST_F(Sign, ReadsTimestamps) {

@@ -21,6 +21,7 @@ struct ScriptedReader : CordelCryptoSSL::CardService {
     std::string name;
     Control control = {};  // none: a reader that can nothing by itself
     bool isT0 = false;
+    int resets = 0;  // by another program: they end the connections that were open
 
     std::vector<Reader> readers() override { return {{name, card ? card->atr : Bytes()}}; }
     std::unique_ptr<CordelCryptoSSL::CardLink> connect(const std::string& reader) override {
@@ -29,19 +30,20 @@ struct ScriptedReader : CordelCryptoSSL::CardService {
 
 private:
     struct Link : CordelCryptoSSL::CardLink {
-        explicit Link(ScriptedReader& reader) : reader(reader) {}
+        explicit Link(ScriptedReader& reader) : reader(reader), resets(reader.resets) {}
         std::optional<Bytes> transmit(ByteView command) override {
-            return reader.card ? std::optional(reader.card->answer(command)) : std::nullopt;
+            return isAlive() ? std::optional(reader.card->answer(command)) : std::nullopt;
         }
         std::optional<Bytes> control(uint32_t code, ByteView input) override {
             return reader.control ? reader.control(code, input) : std::nullopt;
         }
         bool isT0() override { return reader.isT0; }
         void useT0() override { reader.isT0 = true; }
-        bool isAlive() override { return reader.card != nullptr; }
+        bool isAlive() override { return reader.card && resets == reader.resets; }
         std::string readerSystemName() override { return reader.name; }
 
         ScriptedReader& reader;
+        const int resets;
     };
 };
 

@@ -4,7 +4,7 @@ LAB and appends each request to LOG. Says its port and process number, and goes 
 The task token of a document, else TOKEN, says what its signer does. None: signs at once. "wait": confirms when asked
 for the second time. "tan": enters the TAN 1234. "latetan": the same, after an attempt to confirm. "cancel". And what the service does: "garbage", "hangup", "late" (hangs
 up when the signature is fetched for the first time), "losttan" (takes the TAN, hangs up, and takes no other), "other"
-(signs something else), "stranger" (signs with another certificate than it names), "silent" (never answers), "slow" (answers when
+(signs something else), "stranger" (signs with another certificate than it names), "silent" (never answers), "flood" (nothing but small elements), "slow" (answers when
 the signer has confirmed, after 20 seconds)."""
 import base64, hashlib, os, re, socket, subprocess, sys, time
 from xml.etree import ElementTree
@@ -106,6 +106,8 @@ def answer(request):
     if action in ("SIGN_HASH", "UPDATE_SIGN_PROCESS"):
         if token == "hangup":
             return None
+        if token == "flood":
+            return "<batch>" + "<item/>" * 100_000 + "</batch>"
         items = request.findall("batch/item")
         digests = [item.findtext("hashvalue") for item in items] or [text("hash/value")]
         if token == "slow":

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <ctime>
 
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
@@ -116,6 +117,19 @@ TEST(PdfDss, ExtendsStoresOfOtherPrograms) {
         direct.SetContent(value);
         EXPECT_EQ(entry(object ? object : &direct, "/Cert"), c.certificates);
     }
+}
+
+TEST(PdfDss, ExtendsLongLists) {
+    const samples::Folder folder;
+    std::string certificates;
+    for (int i = 0; i < 80'000; ++i) certificates += "5 0 R ";
+    const std::string path = folder.write(
+        "in.pdf", samples::pdf({"<</Type/Catalog/Pages 2 0 R/DSS<</Certs[" + certificates + "]>>>>", pages,
+                                field, signature, "null"}));
+    const std::clock_t start = std::clock();
+    ASSERT_EQ(c_pdf_dss::append_dss(path, path, material(), true), 0);
+    EXPECT_LT(std::clock() - start, lab::second);
+    EXPECT_EQ(Store(path).count("/Certs"), 80'002u);
 }
 
 TEST(PdfDss, EndsItsLinesAsTheDocumentDoes) {

@@ -107,6 +107,17 @@ TEST(PdfCollection, ShowsTheCoverAndHoldsTheFiles) {
     EXPECT_TRUE(std::filesystem::exists(taken.file("empty.xml")));
 }
 
+TEST(PdfCollection, StringsOfTheCoverMayBeOpen) {
+    const samples::Folder folder;
+    std::string page = coverPage();
+    page = samples::update(page, {{3, "<</Type/Page/Parent 2 0 R/X" + std::string(500'000, '(') + ">>"}});
+    const std::clock_t start = std::clock();
+    CPdfCollection::CreateCollection(
+        folder.file("out.pdf"),
+        std::vector<Item>{{folder.write("cover.pdf", page), Item::CoverPage, true, ""}});
+    EXPECT_LT(std::clock() - start, lab::second);
+}
+
 TEST(PdfCollection, Refusals) {
     const samples::Folder folder;
     const Item cover{folder.write("cover.pdf", coverPage()), Item::CoverPage, true, ""};

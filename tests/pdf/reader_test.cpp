@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <ctime>
 
 #include "pdf/Concat.h"
 #include "pdf/Flate.h"
@@ -92,6 +93,13 @@ TEST(PdfReader, RefusesWhatItCannotRead) {
          {std::pair("<</Type/Catalog", "< /Type/Catalog"), std::pair("/Type/Catalog", "/TypexCatalog")})
         EXPECT_EQ(openBytes(changed(from, to)), -1061) << to;
     EXPECT_EQ(openBytes(changed("/Type/Pages", "/Type>Pages")), -1004);
+    // An array that doesn't end takes in what follows, wherever it stands.
+    const auto withEntry = [](const std::string& entry) {
+        return openBytes(
+            samples::pdf({"<</Type/Catalog/Pages 2 0 R" + entry + ">>", "<</Type/Pages/Kids[]>>"}));
+    };
+    for (const char* entry : {"/X[1 2", "/X<</Y[1>>", "/X[[1]"}) EXPECT_EQ(withEntry(entry), -1061) << entry;
+    EXPECT_EQ(withEntry("/X[(a[(1)) <5B> %[\n]/Y[]"), 0);
 
     // Sections without an end, each naming the one before: reading them all would take hours.
     std::string endless = onePage();
@@ -125,6 +133,10 @@ TEST(PdfReader, RefusesTablesThatLeadToOtherObjects) {
         {packed, "/W [ 1 2 1 ]", "/W [ 2 1 1 ]"},
         {packed, "/ObjStm", "/ObjStn"},
         {packed, "/N 4", "/N 9"},
+        {packed, "/W [ 1 2 1 ]", "/V [ 1 2 1 ]"},
+        {packed, "/Columns 4", "/Column 4"},
+        {packed, "/Filter /FlateDecode /DecodeParms", "/Filler /FlateDecode /DecodeParms"},
+        {packed, "/Type /XRef", "/Type /Xref"},
     };
     for (const auto& fault : faults) {
         SCOPED_TRACE(fault.to);
@@ -133,6 +145,27 @@ TEST(PdfReader, RefusesTablesThatLeadToOtherObjects) {
         EXPECT_EQ(openBytes(damaged), 0);
         EXPECT_EQ(openBytes(damaged.replace(damaged.find(fault.from), fault.from.size(), fault.to)), -1018);
     }
+}
+
+// Some programs leave entries behind that lead anywhere.
+TEST(PdfReader, OnlyObjectsThatAreNamedMustBeInTheirPlace) {
+    for (const auto& [entry, result] : {std::pair("", 0), std::pair("/X 3 0 R", -1018)}) {
+        std::string file = samples::pdf({concat("<</Type/Catalog/Pages 2 0 R", entry, ">>"),
+                                         "<</Type/Pages/Kids[]>>", "(lost)", "3 0 R"});
+        EXPECT_EQ(openBytes(file.replace(file.find("3 0 obj"), 1, "2")), result) << entry;
+    }
+}
+
+TEST(PdfReader, NumbersNewObjectsFromASoundSize) {
+    std::string file = onePage();
+    file.replace(file.rfind("/Size 6"), 7, "/Size 2147483647");
+    const std::string xref = file.substr(file.rfind("startxref") + 10, 3);
+    const std::string start = std::to_string(file.size());
+    file +=
+        concat("xref\n0 0\ntrailer\n<</Size 6/Root 1 0 R/Prev ", xref, ">>\nstartxref\n", start, "\n%%EOF\n");
+    CPdf pdf;
+    ASSERT_EQ(pdf.ParseContent(file), 0);
+    EXPECT_EQ(CPdfUpdate(pdf).TakeObjNum(), 6);
 }
 
 TEST(PdfReader, FindsTheTableInSpiteOfASmallFault) {
@@ -223,7 +256,28 @@ TEST(PdfReader, SmallFilesCostLittle) {
     };
     // Eight million objects at the same place.
     EXPECT_EQ(open("/W[0 1 0]/Index[0 8000000]", std::string(8'000'000, '\x09')), -1018);
-    EXPECT_EQ(open("/W[1 1 0]", std::string(40'000'000, '\0')), -1018);
+    EXPECT_EQ(open("/W[1 1 0]", std::string(80'000'000, '\0')), -1018);
+    EXPECT_EQ(open("/W[1 1 1]/DecodeParms<</Predictor 12/Columns 2147483647>>", "1234"), -1018);
+
+    // Thousands of sections that share a long text: a hidden one, or the rest of a file without line ends.
+    const std::clock_t start = std::clock();
+    const std::string hidden =
+        concat(std::string(5'000, ' '), "9 0 obj<</Type/XRef/X(", std::string(500'000, 'x'),
+               ")/Size 9/W[1 1 1]/Length 0>>stream\nendstream endobj\n");
+    for (const bool isHidden : {true, false}) {
+        std::string file = onePage() + (isHidden ? hidden : "");
+        std::string prev = file.substr(onePage().rfind("startxref") + 10, 3);
+        for (int i = 0; i < 5'000; ++i) {
+            const std::string section = std::to_string(file.size());
+            file += isHidden ? concat("xref\n0 0\ntrailer<</Root 1 0 R/Size 9/XRefStm ", onePage().size() + i,
+                                      "/Prev ", prev, ">>startxref\n")
+                             : concat("9 0 obj<</Type/XRef/Root 1 0 R/Size 9/W[1 1 1]/Index[]/Length 0/Prev ",
+                                      prev, ">>stream  endstream endobj ", std::string(100, ' '));
+            prev = section;
+        }
+        openBytes(concat(file, "\nstartxref\n", prev, "\n%%EOF\n"));
+    }
+    EXPECT_LT(std::clock() - start, 2 * lab::second);
 }
 
 // Readers that know only tables see the objects of the stream as free.

@@ -229,12 +229,20 @@ TEST_F(PdfSigning, ManyReferencesToOneLargeObject) {
     const auto pageWith = [&](const std::string& entries) {
         return "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]" + entries + ">>";
     };
+    std::vector<std::string> manyPages{catalog, "<</Type/Pages/Count 9000/Kids["};
+    for (int i = 3; i < 9'003; ++i) {
+        manyPages[1] += concat(i, " 0 R ");
+        manyPages.push_back(pageWith(""));
+    }
+    manyPages[1] += "]" + large + ">>";
     const std::vector<std::string> files[] = {
         {catalog, "<</Type/Pages/Count 1/Kids" + repeat("3 0 R ") + ">>", pageWith(large)},
         {catalog, pages, pageWith("/Annots" + many), "<</Type/Annot/Subtype/Widget" + large + ">>"},
         {catalog, pages, pageWith("/Annots" + repeat("null "))},
         {catalog, pages, pageWith("/Contents" + many),
          "<</Length 5" + large + ">>\nstream\nBT ET\nendstream"},
+        {catalog, pages, pageWith(""), "<<" + large + ">>stream endstream" + repeat(">>stream endstream")},
+        manyPages,
     };
     for (const auto& objects : files) {
         SCOPED_TRACE(&objects - files);
@@ -243,7 +251,10 @@ TEST_F(PdfSigning, ManyReferencesToOneLargeObject) {
         CPdf pdf;
         ASSERT_EQ(pdf.Open(path), 0);
         std::vector<SigPosStruct> hits;
-        SearchSigPos_PDFFile(pdf, "Hello", 1, hits);
+        try {
+            SearchSigPos_PDFFile(pdf, "Hello", 1, hits);
+        } catch (const PdfBudget::Exceeded&) {  // only a search reads what all the pages draw
+        }
         EXPECT_EQ(CPdfSign().SignPDFFile(path, invisible()), 0);
         EXPECT_LT(std::clock() - start, 10 * lab::second);
     }

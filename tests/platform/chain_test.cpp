@@ -109,7 +109,7 @@ TEST(Chain, TheNewestListForTheCertificateDecides) {
     for (const char* extension :
          {"issuingDistributionPoint=critical,onlyCA:TRUE", "issuingDistributionPoint=critical,onlyAA:TRUE",
           "issuingDistributionPoint=critical,fullname:URI:http://elsewhere/x.crl",
-          "2.5.29.27=critical,DER:020107"}) {
+          "2.5.29.27=critical,DER:020107", "2.5.29.27=DER:020107"}) {
         const Bytes part =
             makeList(released + "; printf '[part]\n" + extension + "\n' >> $2", "-crlexts part");
         EXPECT_EQ(status({old, part}), chainRevoked) << extension;

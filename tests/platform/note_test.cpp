@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -81,6 +82,23 @@ TEST_F(Notes, KeepOtherServersOutAndTellTheNextWhatWasInHand) {
     EXPECT_EQ(last.found(), "short");
     last.end();
     EXPECT_FALSE(fs::exists(file));
+}
+
+// The work that it speaks of would be begun anew.
+TEST_F(Notes, AreNotForeignWhileNoFilesCanBeOpened) {
+    ASSERT_TRUE(writeNote(file, "text"));
+    rlimit usual;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const int next = Descriptor("/dev/null", O_RDONLY);
+    const rlimit one{rlim_t(next) + 1, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &one);
+    errno = 0;
+    const auto text = readNote(file);
+    const int problem = errno;
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_FALSE(text);
+    EXPECT_EQ(problem, EMFILE);
+    EXPECT_EQ(readNote(file), "text");
 }
 
 // Whoever may open a file can lock it, too.

@@ -8,6 +8,7 @@
 
 #include "platform/EventLog.h"
 #include "platform/Files.h"
+#include "platform/Http.h"
 #include "platform/Library.h"
 #include "platform/Log.h"
 #include "platform/Net.h"
@@ -65,6 +66,39 @@ TEST(Net, TalksAndTellsErrorsApart) {
     int port = listener.port();
     listener.close();
     EXPECT_EQ(client.connect("127.0.0.1", port, 1s), NetError::io);
+}
+
+// One blank after the other, without end; and one who takes as little at a time.
+TEST(Net, OneLimitForTheWhole) {
+    TcpListener listener;
+    ASSERT_EQ(listener.listen(0), NetError::none);
+    const auto seconds = [&](const auto& peer, const auto& talk) {
+        TcpStream client;
+        EXPECT_EQ(client.connect("localhost", listener.port(), 2s), NetError::none);
+        auto other = listener.accept(2s);
+        std::jthread talking([&](std::stop_token stop) {
+            for (int i = 0; i < 100 && !stop.stop_requested() && peer(*other); ++i)
+                std::this_thread::sleep_for(50ms);
+        });
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_EQ(talk(client), NetError::timeout);
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+    };
+    std::string got;
+    const auto writes = [](TcpStream& peer) { return peer.writeAll(" ", 1s) == NetError::none; };
+    const auto reads = [&](TcpStream& peer) {
+        for (got.clear(); got.size() < 1 << 20;)
+            if (peer.readSome(got, 1s) != NetError::none || got.empty()) return false;
+        return true;
+    };
+    EXPECT_LT(seconds(writes, [&](TcpStream& client) { return client.readToEnd(got, 300ms); }), 2);
+    EXPECT_LT(
+        seconds(reads, [&](TcpStream& client) { return client.writeAll(std::string(64 << 20, ' '), 300ms); }),
+        2);
+
+    const auto end = std::chrono::steady_clock::now() + 300ms;
+    const EndRequestsWhen stopped([&] { return std::chrono::steady_clock::now() > end; });
+    EXPECT_LT(seconds(writes, [&](TcpStream& client) { return client.readToEnd(got, 60s); }), 2);
 }
 
 // Names of documents reach the log: one with a line break must not forge an entry.

@@ -185,7 +185,8 @@ TEST_P(Capture, BatchIsSignedWhenItsIndexIsWhole) {
     EXPECT_TRUE(lab::pdfSignaturesValid(server->path("out") / FolderOf("B") / "2.pdf"));
     EXPECT_THAT(Documents("backup"), UnorderedElementsAre("1", "2", "3"));
     EXPECT_EQ(Indexes(GetParam().indexOutput), 1u);
-    EXPECT_TRUE(fs::is_empty(server->path("in")));
+    for (const auto& left : fs::directory_iterator(server->path("in")))
+        EXPECT_EQ(left.path().filename(), ".batches.lock");  // no folder of the batch
 }
 
 TEST_P(Capture, BrokenDocumentTakesItsBatchOrOnlyItself) {

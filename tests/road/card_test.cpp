@@ -10,6 +10,7 @@
 #include "tests/lab/Lab.h"
 #include "tests/lab/PaceCard.h"
 #include "tests/lab/Server.h"
+#include "tests/lab/TaskQueue.h"
 
 using namespace std::chrono_literals;
 using lab::Server, lab::SignatureCard;
@@ -28,6 +29,12 @@ protected:
                 {"</configuration>", "<smartcardsupport><reader><advancedpin type=\"none\">" + pin +
                                          "</advancedpin><restart>1</restart></reader>" + more +
                                          "</smartcardsupport></configuration>"}};
+    }
+    static Changes paceCard() {
+        return cardWithPin(PaceCard::pin,
+                           "<pacepincache><pacepincacheitem><cardserialnum>0102030405060708</cardserialnum>"
+                           "<pacepin type=\"none\">" +
+                               std::string(PaceCard::can) + "</pacepin></pacepincacheitem></pacepincache>");
     }
     const std::shared_ptr<SignatureCard> card = std::make_shared<SignatureCard>();
     static inline std::unique_ptr<lab::CardReader> reader;
@@ -64,6 +71,44 @@ TEST_F(CardRoad, DocumentsWaitForTheCard) {
     for (const char* name : {"1.pdf", "2.pdf", "3.pdf", "4.pdf"})
         EXPECT_TRUE(lab::pdfSignaturesValid(server.path("out") / name)) << name << server.output();
     EXPECT_THAT(server.output(), Not(HasSubstr(SignatureCard::pin)));
+}
+
+TEST_F(CardRoad, DigestFilesWaitForTheCard) {
+    reader->insert(card);
+    auto changes = cardWithPin(SignatureCard::pin);
+    changes.push_back({"</mapping>", "<digest>DIGEST_PKCS1</digest></mapping>"});
+    Server server(changes);
+    server.start();
+    ASSERT_TRUE(server.says("successfully opened")) << server.output();
+    reader->remove();
+    server.drop("1.digest", std::string(32, 'x'));
+    ASSERT_TRUE(server.says("It is tried to re-establish the communication", 20)) << server.output();
+    reader->insert(card);
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_THAT(server.files("error"), IsEmpty());
+    EXPECT_EQ(server.files("out").size(), 2u);
+}
+
+// The row names the hash, and the card can't sign with that one.
+TEST_F(CardRoad, ADigestThatTheCardRefusesHoldsUpNoOther) {
+    struct OldCard : SignatureCard {
+        std::optional<lab::Bytes> handle(const Command& command) override {
+            if (command.ins == 0x2A && command.data.size() == 64) return status(0x6A80);
+            return SignatureCard::handle(command);
+        }
+    };
+    reader->insert(std::make_shared<OldCard>());
+    const lab::Postgres postgres;
+    auto changes = cardWithPin(SignatureCard::pin);
+    changes.push_back({"FILESTORE", "SOAP"});
+    changes.push_back({"<filestoreengine>", lab::TaskQueue::settings(postgres) + "<filestoreengine>"});
+    Server server(changes);
+    const lab::TaskQueue tasks(postgres, server.path("in"));
+    tasks.add(2, "2.digest", std::string(64, 'x'), {{"digestalgorithm", "SHA-512"}});
+    tasks.add(1, "1.digest", std::string(32, 'x'), {{"digestalgorithm", "SHA-256"}});
+    server.start();
+    EXPECT_TRUE(tasks.finishes(1)) << server.output();
+    EXPECT_EQ(tasks.count(7), 1) << server.output();
 }
 
 TEST_F(CardRoad, ACardMayBePulledOutWhileItLooksAtThePin) {
@@ -175,22 +220,40 @@ TEST_F(CardRoad, AServerThatWaitsNeverGivesThePinToAnotherCard) {
     for (const std::string& command : other->commands()) EXPECT_FALSE(command.starts_with("0020"));
 }
 
+// Another program may keep it from answering for a moment.
+TEST_F(CardRoad, ACardThatCouldNotBeReadIsReadAgain) {
+    struct BusyCard : PaceCard {
+        std::optional<Bytes> handle(const Command& command) override {
+            const bool isReading = command.ins == 0xA4 && command.data == lab::fromHex("5032");
+            if (isReading && ++readings >= silentFrom && readings < silentFrom + 6) return status(0x6F00);
+            return PaceCard::handle(command);
+        }
+        int readings = 0, silentFrom = 0;
+    };
+    for (const int from : {1, 3}) {  // while certificates are looked for, and while the session opens
+        SCOPED_TRACE(from);
+        const auto card = std::make_shared<BusyCard>();
+        card->silentFrom = from;
+        reader->insert(card);
+        Server server(paceCard());
+        server.drop("1.pdf", lab::onePagePdf("1"));
+        server.start();
+        EXPECT_TRUE(server.finishes(30)) << server.output();
+        for (const std::string& command : card->commands()) EXPECT_FALSE(command.starts_with("0020"));
+    }
+}
+
 TEST_F(CardRoad, CardsWithAnAccessNumberAreKnownByTheirSerialNumber) {
     const auto card = std::make_shared<PaceCard>();
     reader->insert(card);
-    const std::string number = PaceCard::can;
-    Server server(
-        cardWithPin(PaceCard::pin,
-                    "<pacepincache><pacepincacheitem><cardserialnum>0102030405060708</cardserialnum>"
-                    "<pacepin type=\"none\">" +
-                        number + "</pacepin></pacepincacheitem></pacepincache>"));
+    Server server(paceCard());
     for (const char* name : {"1.pdf", "2.pdf"}) server.drop(name, lab::onePagePdf(name));
     server.start();
     ASSERT_TRUE(server.finishes()) << server.output();
     EXPECT_EQ(server.stop(SIGTERM), 0);
     for (const char* name : {"1.pdf", "2.pdf"})
         EXPECT_TRUE(lab::pdfSignaturesValid(server.path("out") / name)) << server.output();
-    EXPECT_THAT(server.output(), Not(HasSubstr(number)));
+    EXPECT_THAT(server.output(), Not(HasSubstr(PaceCard::can)));
 }
 
 }

@@ -34,8 +34,8 @@ namespace {
 
 std::vector<Keywords::Word> HashWords() {
     std::vector<Keywords::Word> words;
-    for (const auto& algorithm : cordelapi::core::hashAlgorithms)
-        words.push_back({int(words.size()), algorithm.name});
+    for (const auto& digest : cordelapi::core::hashAlgorithms())
+        words.push_back({int(digest.id), digest.name});
     return words;
 }
 

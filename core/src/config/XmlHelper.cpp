@@ -23,9 +23,8 @@ int CXmlHelper::ReadFile(const platform::Path& file) {
     const auto content = platform::readFile(file, mostBytes);
     if (!content) return m_error = Unreadable;
     // Every line ends in the same way, whatever system wrote it.
-    for (const std::string_view line :
-         LinesOf({reinterpret_cast<const char*>(content->data()), content->size()}))
-        m_text.append(line).append("\n\r");
+    for (std::string_view rest = platform::textOf(*content); !rest.empty();)
+        m_text.append(TakeLine(rest)).append("\n\r");
     m_position = 0;
     m_element.clear();
     StripComments();

@@ -12,14 +12,31 @@
 #include "core/src/vocabulary/ApplicationContext.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Activity.h"
+#include "platform/Certificates.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
+#include "platform/OwnPlaces.h"
 
 using Quillmark::Configuration::CConfiguration;
 
 namespace {
 
 const platform::Logger logger("Quillmark.QuillmarkCore");
+
+// What nobody else may have signed, shown or replaced by naming it.
+void KeepToOurselves(const ApplicationContext& context) {
+    using cordelapi::text::path;
+    const platform::Path certificates = platform::storeRoot(), user = platform::settingsHome() / "quillmark";
+    for (const platform::Path& place :
+         std::initializer_list<platform::Path>{certificates, "/etc/quillmark", user / "settings",
+                                               user / "notes.key", path(context.GetConfigfile()),
+                                               path(context.GetReaderConfigLocation())})
+        platform::keepToOurselves(place);
+    const auto keys = platform::fileFacts(certificates / "MY");
+    if (keys && (keys->mode & 077) != 0)
+        logger.warn("others may look into the folder of the signing keys: chmod 700 ",
+                    (certificates / "MY").native());
+}
 
 wxString ResourceFile(const ApplicationContext& context, const wxString& name) {
     namespace text = cordelapi::text;
@@ -44,6 +61,7 @@ void QuillmarkCore::StartApp(bool reloadConfig) {
     const platform::Activity atWork(platform::Activity::work);
     m_control.SetStatus(AppStarted);
     LoadConfig(reloadConfig);
+    KeepToOurselves(*m_context);
     if (m_callerIsService) ApplyLanguage();
     InitLoggers();
 

@@ -19,6 +19,7 @@
 #include "platform/Certificates.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
+#include "platform/OwnPlaces.h"
 
 using cordelapi::core::CCertRaw;
 using cordelapi::core::CSignatureProvider;
@@ -165,6 +166,7 @@ bool QuillmarkCore::InitPKCS12File() {
     const auto config = GetConfig();
     const auto* settings = config->GetPKCS12ModuleDescriptor();
     const wxString file = settings->GetFilename();
+    platform::keepToOurselves(cordelapi::text::path(file));
     LogEvent(event::Success, event::SignatureSession, CMsg::Text(msg::KeysInFile));
     m_provider->setSoftcertP12File(file);
     m_provider->setSoftcertPassword(settings->GetPassword());
@@ -185,6 +187,9 @@ std::vector<std::unique_ptr<CCertRaw>> QuillmarkCore::GetCertificates() const {
 
 std::unique_ptr<CCertRaw> QuillmarkCore::SearchAutoStartCert(int strategy) {
     auto certificates = GetCertificates();
+    // Another program may have the card just now.
+    if (certificates.empty() && m_provider->GetSignCSPMode() == CSignatureProvider::SMARTCARD_MODULE)
+        SetWaiting(true);
     const auto fail = [&](const wxString& message) {
         LogEvent(event::Error, event::SignatureSession, message);
         return nullptr;

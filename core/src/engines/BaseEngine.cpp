@@ -161,6 +161,8 @@ int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<Sig
             m_core->LogEvent(event::Info, event::SignatureSession, CMsg::Text(msg::SessionLimitReached));
             outcome.stopsCore = true;
         }
+        // At once: while somebody stops the core, it doesn't tell this engine anew.
+        if (outcome.stopsCore) m_progress.SetState(EngineStopped);
     }
     result.result = outcome.result;
     if (outcome.stopsCore) m_core->Stop();  // which stops this engine too, so not while it is locked

@@ -1,5 +1,6 @@
 #include "core/src/filing/StagedDocument.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -18,6 +19,16 @@ namespace {
 const platform::Logger logger("Quillmark.StagedDocument");
 
 constexpr const char* ending = ".processing";
+
+// Group and others, as far as new files can be read by them.
+uint32_t UsualReaders() {
+    static const mode_t mask = [] {
+        const mode_t now = ::umask(077);
+        ::umask(now);
+        return now;
+    }();
+    return 0044 & ~mask;
+}
 
 }
 
@@ -42,6 +53,11 @@ StagedDocument::StagedDocument(const TaskDocumentDescriptor& document, wxString 
     if (!original || !platform::isSameFile(file.parent_path(), copy.parent_path())) return;
     m_original = file;
     m_signed = original.opened();
+    // Who may not read the one may not read the other. What is written there keeps the rights of this file.
+    if ((UsualReaders() & ~m_signed.mode) == 0) return;
+    const platform::TargetFile place = Open();
+    const platform::Descriptor made(place.path().c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+    if (made >= 0) platform::takeRights(place.path(), original.content());
 }
 
 bool StagedDocument::IsCurrent() const {

@@ -1,5 +1,7 @@
 #include "core/src/logging/DatabaseLogger.h"
 
+#include <utility>
+
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/database/Database.h"
@@ -10,6 +12,11 @@
 namespace {
 const platform::Logger logger("Quillmark.CDatabaseLogger");
 constexpr std::chrono::seconds pauseBetweenAttempts{2};
+
+wxString Plain(const wxString& text) {
+    constexpr size_t shortest = 100;  // of the columns that such a table may have
+    return wxString::FromAscii(text.Left(shortest).ToAscii('?'));
+}
 }
 
 CDatabaseLogger::CDatabaseLogger() = default;
@@ -32,25 +39,20 @@ void CDatabaseLogger::Initialize(IEngineHost* core) {
     Open();
 }
 
-bool CDatabaseLogger::OpenDatabase() {
-    try {
-        m_database->Open();
-        m_isAway = false;
-    } catch (const std::exception& error) {
-        if (!m_isAway) logger.error("got ", database::ErrorText(error));
-        m_isAway = true;
-    }
-    return !m_isAway;
-}
-
 bool CDatabaseLogger::Write(const Entry& entry) {
-    // Over a fresh connection once more: the old one may have broken since the last event.
-    for (int attempt = 0; attempt < 2; ++attempt) {
-        while (!OpenDatabase())
-            if (!Wait(pauseBetweenAttempts)) return false;
-        if (Insert(entry)) return true;
+    const Entry plain{entry.severity, entry.module, Plain(entry.file), Plain(entry.message), entry.time};
+    for (;;) {
+        // Over a fresh connection once more: the old one may have broken since the last event, or the
+        // database lacks a character.
+        if (Insert(entry) || Insert(entry)) return true;
+        // What is refused for another reason goes there short and plain, so that it doesn't hold up all
+        // others.
+        if (Insert(plain)) {
+            Insert(entry);  // the database may just have come back
+            return true;
+        }
+        if (!Wait(pauseBetweenAttempts)) return false;
     }
-    return true;  // the database is there and refuses this one
 }
 
 bool CDatabaseLogger::Insert(const Entry& entry) {
@@ -62,9 +64,11 @@ bool CDatabaseLogger::Insert(const Entry& entry) {
             {event::LocalTime("%Y.%m.%d %H:%M:%S", entry.time), entry.module, entry.severity,
              text::utf8(entry.message), text::utf8(entry.file)});
         logger.debug("Database record inserted");
+        m_isWaiting = false;
         return true;
     } catch (const std::exception& error) {
-        logger.error("Database record could not be inserted: ", database::ErrorText(error));
+        if (!std::exchange(m_isWaiting, true))
+            logger.error("Database record could not be inserted: ", database::ErrorText(error));
         return false;
     }
 }

@@ -11,7 +11,7 @@ class Connection;
 
 // Writes each event as a row of the table `events`, which must exist:
 //     tstamp (text or timestamp), moduleid, severityid, msg, file
-// A database that is away is asked again; events wait for it meanwhile.
+// While the database takes none, as when it is away, full or locked, events wait.
 class CDatabaseLogger : public QueuedLogTarget {
 public:
     CDatabaseLogger();
@@ -20,10 +20,9 @@ public:
     void Initialize(IEngineHost* core) override;
 
 private:
-    bool OpenDatabase();
     bool Write(const Entry& entry) override;
     bool Insert(const Entry& entry);
 
     std::unique_ptr<database::Connection> m_database;
-    bool m_isAway = false;
+    bool m_isWaiting = false;
 };

@@ -58,7 +58,8 @@ void QueuedLogTarget::Run(std::stop_token closing) {
         if (!closing.stop_requested()) continue;
         if (written && Clock::now() < m_end.load()) continue;
         lock.lock();
-        if (!m_entries.empty()) logger.error(m_entries.size(), " events are lost for a log target");
+        if (const size_t lost = m_entries.size() + !written)
+            logger.error(lost, " events are lost for a log target");
         return;
     }
 }

@@ -2,6 +2,7 @@
 
 #include <fnmatch.h>
 
+#include <cstring>
 #include <utility>
 
 #include "apiext/src/Text.h"
@@ -13,6 +14,7 @@
 #include "core/src/vocabulary/Texts.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
+#include "platform/SourceFile.h"
 
 namespace text = cordelapi::text;
 
@@ -101,9 +103,15 @@ void CRollingFileLogger::Open() {
     m_path = FileFor(m_undated ? "current" : m_date);
     m_file.close();
     m_file.clear();
-    m_file.open(m_path, std::ios::app);
+    platform::createExclusive(m_path);
+    // Others may write to this folder, too: opening a pipe would wait for its reader.
+    const platform::SourceFile file(m_folder, m_path);
+    if (file) m_file.open(file.content(), std::ios::app);
     if (!m_file.is_open()) {
-        if (std::exchange(m_complete, false)) logger.error("cannot open the log file ", m_path.string());
+        const bool isOther = errno == EINVAL || errno == ELOOP;
+        const char* reason = isOther ? "it is no regular file" : std::strerror(errno);
+        if (std::exchange(m_complete, false))
+            logger.error("cannot open the log file ", m_path.string(), ": ", reason);
         return;
     }
     WriteBanner("Logfile created / reopened on " + DayAndTime(), "Version " + m_version);

@@ -16,7 +16,6 @@ using platform::NetError;
 namespace {
 
 constexpr std::chrono::seconds timeout{180};
-constexpr size_t largestReply = 256 << 20;
 constexpr const char* defaultHost = "localhost";
 constexpr int defaultPort = 1121;
 
@@ -62,7 +61,7 @@ void CBaseRemoteSignConnector::LogFailure(event::Severity severity, event::Modul
     if (!platform::areRequestsOver()) m_core->LogEvent(severity, module, message);
 }
 
-bool CBaseRemoteSignConnector::Exchange(const std::string& request, GatewayReply& reply) {
+bool CBaseRemoteSignConnector::Exchange(const std::string& request, size_t documents, GatewayReply& reply) {
     const wxString host = m_gateway.host.empty() ? wxString(defaultHost) : m_gateway.host;
     const int port = m_gateway.port == 0 ? defaultPort : m_gateway.port;
     if (m_gateway.host.empty() || m_gateway.port == 0) Log(event::SignatureSession, msg::GatewayDefaultsUsed);
@@ -79,11 +78,12 @@ bool CBaseRemoteSignConnector::Exchange(const std::string& request, GatewayReply
     if (const NetError error = gateway.writeAll(request, timeout); failed(error))
         return Fail(event::Fatal, CMsg::Format(msg::GatewayWriteError, int(error)));
     std::string answer;
-    if (const NetError error = gateway.readToEnd(answer, timeout, largestReply); failed(error))
+    if (const NetError error = gateway.readToEnd(answer, timeout, LargestGatewayReply(documents));
+        failed(error))
         return Fail(event::Fatal, CMsg::Format(msg::GatewayReadError, int(error)));
     m_core->LogEvent(event::Success, event::BaseApplication, CMsg::Text(msg::GatewayReceiving));
     if (answer.empty()) return Fail(event::Fatal, CMsg::Text(msg::GatewayReplyEmpty));
-    if (!ReadGatewayReply(answer, m_dialect.replyRoot, m_dialect.words, reply))
+    if (!ReadGatewayReply(answer, m_dialect.replyRoot, m_dialect.words, documents, reply))
         return Fail(event::Fatal, CMsg::Text(msg::GatewayReplyUnreadable));
     return true;
 }
@@ -94,10 +94,10 @@ void CBaseRemoteSignConnector::ResetLastError() {
 }
 
 GatewayReply CBaseRemoteSignConnector::Request(const Operation& operation,
-                                               const cordelapi::core::CXMLWriter& request) {
+                                               const cordelapi::core::CXMLWriter& request, size_t documents) {
     Log(operation.module, operation.started);
     GatewayReply reply;
-    const bool answered = Exchange(request.encodedXML(), reply);
+    const bool answered = Exchange(request.encodedXML(), documents, reply);
     reply.isAnswer = answered;
     if (answered) {
         const auto known = m_dialect.errors.find(reply.errorcode);

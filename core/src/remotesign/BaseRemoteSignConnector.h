@@ -49,7 +49,8 @@ protected:
     explicit CBaseRemoteSignConnector(Dialect dialect) : m_dialect(std::move(dialect)) {}
 
     // The reply, or what is wrong when it is none or doesn't fit: then it is no success.
-    GatewayReply Request(const Operation& operation, const cordelapi::core::CXMLWriter& request);
+    GatewayReply Request(const Operation& operation, const cordelapi::core::CXMLWriter& request,
+                         size_t documents = 1);
     void ResetLastError();
     void Log(event::Module module, const wxString& message);
     void Log(event::Module module, unsigned key);
@@ -60,7 +61,7 @@ private:
     bool Fail(event::Severity severity, const wxString& message);
     // Not what comes of our own end.
     void LogFailure(event::Severity severity, event::Module module, const wxString& message);
-    bool Exchange(const std::string& request, GatewayReply& reply);
+    bool Exchange(const std::string& request, size_t documents, GatewayReply& reply);
 
     const Dialect m_dialect;
     IEngineHost* m_core = nullptr;

@@ -187,9 +187,11 @@ const GatewayWords swisscomWords{
      }},
 };
 
-bool ReadGatewayReply(std::string_view xml, const char* root, const GatewayWords& dialect,
+bool ReadGatewayReply(std::string_view xml, const char* root, const GatewayWords& dialect, size_t documents,
                       GatewayReply& reply) {
-    const auto document = cordelapi::core::ParseXml(platform::bytesOf(xml));
+    constexpr size_t octetsOfElement = 1000;  // usually: long ones and short ones
+    const auto document =
+        cordelapi::core::ParseXml(platform::bytesOf(xml), LargestGatewayReply(documents) / octetsOfElement);
     if (!document || !document->GetRoot()->GetName().IsSameAs(root, false)) return false;
     ReadChildren(*document->GetRoot(), commonWords, reply);
     ReadChildren(*document->GetRoot(), dialect, reply);

@@ -26,8 +26,13 @@ struct GatewayWord {
 };
 using GatewayWords = std::vector<GatewayWord<GatewayReply>>;
 
-// Names count in any case, and what is unknown is skipped. False when it is no document with this root.
-bool ReadGatewayReply(std::string_view xml, const char* root, const GatewayWords& dialect,
+// What a reply about so many documents may have: their signatures, and certificates with what proves them.
+constexpr size_t LargestGatewayReply(size_t documents) {
+    return (size_t{16} << 20) + documents * 100'000;
+}
+// Names count in any case, and what is unknown is skipped. False when it is no document with this root, or
+// one with more elements than such replies have.
+bool ReadGatewayReply(std::string_view xml, const char* root, const GatewayWords& dialect, size_t documents,
                       GatewayReply& reply);
 
 // The words of the dialects.

@@ -1,19 +1,25 @@
 #pragma once
 
+#include <optional>
+
 #include "core/src/remotesign/RemoteSignBatch.h"
-#include "platform/SourceFile.h"
+#include "core/src/remotesign/SignParams.h"
+#include "platform/TargetFile.h"
 
-// What a dialogue with a remote signing service needs for its next step, in a file beside the prepared copy
-// of the document. It counts only as long as the document has not changed.
-class RemoteDialogue {
-public:
-    RemoteDialogue(const platform::Path& prepared, const platform::SourceFile& document);
+// What the next steps of a remote signature need, in a sealed note beside the prepared copy of the document.
+// What isn't about the same state of the document, and the same .pam file, doesn't count: then the copy is no
+// longer prepared.
+struct RemoteDialogue {
+    platform::Bytes digest;  // of the prepared copy, which the service signs
+    CSignParams room;        // for the signature
+    platform::Bytes signer;  // the certificate that the service has named: later answers may bring another
+    CRemoteSignTaskDescriptor next;  // for engines that keep nothing between the steps; else the first step
 
-    CRemoteSignTaskDescriptor NextStep() const;  // the first one when there is no dialogue
-    bool Keep(const SignResultDescriptor& result) const;
-    void Forget() const;
+    static std::optional<RemoteDialogue> Read(const platform::Path& note,
+                                              const TaskDocumentDescriptor& document);
+    bool Write(const platform::Path& note, const TaskDocumentDescriptor& document) const;
+    static void Forget(const platform::Path& note);
 
-private:
-    const platform::Path m_file;
-    wxString m_document;  // tells one state of a file from another
+    // The prepared copy, if it is still what the service was asked to sign.
+    std::optional<platform::Bytes> ReadPrepared(const platform::TargetFile& copy) const;
 };

@@ -7,48 +7,36 @@
 #include <map>
 
 #include "apiext/src/FileHash.h"
-#include "apiext/src/HashAlgorithm.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/FileSignSettings.h"
-#include "core/src/remotesign/SignParams.h"
 #include "core/src/vocabulary/EngineResult.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "crypto/PKCS7.h"
-#include "crypto/SignMessage.h"
 #include "platform/Activity.h"
+#include "platform/Algorithms.h"
 #include "platform/Http.h"
 
 namespace text = cordelapi::text;
 using cordelapi::core::CDSSCertItemList;
 using cordelapi::core::CSignatureStatus;
-using cordelapi::core::hashAlgorithm;
 using Connector = IRemoteSignConnector;
 using State = CRemoteSignProcessState;
 
 namespace {
 
-constexpr size_t largestCertificate = 1 << 20;
-
 // Services sign with these only.
-const platform::DigestAlgorithm& HashFor(const cordelapi::core::CSignatureDescriptor& settings) {
+platform::HashAlg HashFor(const cordelapi::core::CSignatureDescriptor& settings) {
     const int number = settings.getSignatureHashAlgo();
-    return hashAlgorithm(number >= 1 && number <= 3 ? number : 1);
+    return platform::HashAlg(number >= 1 && number <= 3 ? number : 1);
 }
 
-// What an earlier step has left. Others may write to that folder, and could have put a link to a file of ours
-// in its place.
-platform::SourceFile OpenKept(const platform::Path& file) {
-    return {file.parent_path(), file};
-}
-
-// What the service signs: the prepared copy is the document without the room for its signature.
-std::optional<platform::Bytes> DigestOf(const RemoteSignDocument& document) {
-    const platform::SourceFile prepared = OpenKept(document.Open().path());
-    return cordelapi::hash::CFileHash().getRawHash(text::fromBytes(prepared.content().native()),
-                                                   HashFor(document.settings).fileHash);
+// Some network shares refuse access rights.
+bool WriteForUs(const platform::Path& file, platform::ByteView data) {
+    return platform::writeFile(file, data, 0600) ||
+           (errno == EPERM && platform::writeFile(file, data, platform::folderMode));
 }
 
 // The service answers for a batch in the order of its request. When some of those documents are gone by now,
@@ -62,7 +50,7 @@ std::vector<CRemoteSignResItem> AnswersFor(const std::vector<RemoteSignDocument>
             signatures[digest] = &answer;
     std::vector<CRemoteSignResItem> own;
     for (const RemoteSignDocument& document : documents) {
-        const auto found = signatures.find(DigestOf(document).value_or(platform::Bytes()));
+        const auto found = signatures.find(document.dialogue ? document.dialogue->digest : platform::Bytes());
         own.push_back(found == signatures.end() ? CRemoteSignResItem() : *found->second);
     }
     return own;
@@ -88,10 +76,9 @@ void Keep(wxString& known, const wxString& told) {
 // The page shows who was named.
 bool IsSignedByNamed(const RemoteSignDocument& document, const CRemoteSignResult& reply,
                      const platform::Bytes& signature) {
-    const platform::SourceFile kept = OpenKept(document.SignerFile(document.Open()));
-    auto named = platform::readFile(kept.content(), largestCertificate);
-    if (!named && reply.signcert) named = reply.signcert->certdata;
-    return !named || named->empty() || CordelCrypto::CPKCS7::GetSignerCertEx(signature, 0) == *named;
+    platform::Bytes named = document.dialogue->signer;
+    if (named.empty() && reply.signcert) named = reply.signcert->certdata;
+    return named.empty() || CordelCrypto::CPKCS7::GetSignerCertEx(signature, 0) == named;
 }
 
 // How to prove the certificate when its authority is gone, where the service tells.
@@ -105,21 +92,40 @@ CDSSCertItemList ValidationData(const CRemoteSignResult& reply) {
 
 }
 
+void RemoteSignDocument::ReadDialogue() {
+    dialogue = RemoteDialogue::Read(NoteFile(Open()), task.document);
+}
+
+bool RemoteSignDocument::WriteDialogue() const {
+    return dialogue && dialogue->Write(NoteFile(Open()), task.document);
+}
+
+bool RemoteSignDocument::KeepNextStep(const SignResultDescriptor& result) {
+    ReadDialogue();  // a first step has just begun another one
+    if (!dialogue) return false;
+    CRemoteSignTaskDescriptor& next = dialogue->next;
+    next.processId = result.processId;
+    next.processMode = result.processMode;
+    next.userSessionSalt = result.userSessionSalt;
+    next.userSessionContent = result.userSessionContent;
+    return WriteDialogue();
+}
+
 void RemoteSignDocument::Discard() const {
     const platform::TargetFile place = Open();
     ::unlink(place.path().c_str());
-    ::unlink(SignerFile(place).c_str());
+    RemoteDialogue::Forget(NoteFile(place));
     CSignParams::deleteParamFileExists(task.document.getSourcefile());
 }
 
 void RemoteSignDocument::StayAlive() const {
     const platform::TargetFile place = Open();
-    for (const platform::Path& file : {place.path(), SignerFile(place)})
+    for (const platform::Path& file : {place.path(), NoteFile(place)})
         ::utimensat(AT_FDCWD, file.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
 }
 
-platform::Path RemoteSignDocument::SignerFile(const platform::TargetFile& place) const {
-    return place.beside(".signer" + prepared.filename().native());
+platform::Path RemoteSignDocument::NoteFile(const platform::TargetFile& place) const {
+    return place.beside(".dialogue" + prepared.filename().native());
 }
 
 int CRemoteSignProcessor::Initialize(IEngineHost* core) {
@@ -143,6 +149,7 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
     m_connector->SetLogin(AccountFor(*settings, remoteTask));
 
     Step step{documents, isBatch, remoteTask, result, InputFor(task, remoteTask), {}};
+    step.input.documents = documents.size();
     const int answer = Do(step);
     if (answer != EngineSuccess && !step.reply.isAnswer && !step.asksSigner && platform::areRequestsOver()) {
         if (remoteTask.IsFirst())
@@ -268,42 +275,50 @@ bool CRemoteSignProcessor::Prepare(Step& step, RemoteSignDocument& document) {
     document.Discard();  // of an earlier attempt
     auto* provider = m_core->GetSignatureProvider();
     const wxString& source = document.task.document.getSourcefile();
-    const platform::TargetFile place = document.Open();
-    const wxString prepared = text::fromBytes(place.path().native());
+    // Others may write beside the document. So the service gets the digest of what they never had in hand.
+    const platform::Path folder = platform::privateTempFolder(), file = StagingPath(folder);
+    if (folder.empty()) return false;
+    DropAbandoned(folder, std::chrono::hours(1));  // of servers that were killed
     const unsigned long room = provider->GetDefReservedSignContentSize();
     uint32_t position = 0;
     const CRemoteSignCertInfo& signer = step.reply.certificates[0];
     const CSignatureStatus status = provider->SignDocumentRemotePrepare(
-        document.content, prepared, document.settings, signer.buildRemoteSignCertificate(), room, position);
+        document.content, text::fromBytes(file.native()), document.settings,
+        signer.buildRemoteSignCertificate(), room, position);
+    const auto prepared = platform::readFile(file);
+    ::unlink(file.c_str());
     step.result.errorCode = document.errorCode = status.getErrorCode();
     step.result.message = document.errorDescr = status.getErrorDescription();
-    if (!status.wasSuccesful() ||
-        !CSignParams(position, room).saveToFile(source + CSignParams::getFileExtension()) ||
-        (!signer.certdata.empty() && !platform::writeFile(document.SignerFile(place), signer.certdata)))
+    if (!status.wasSuccesful() || !prepared) return false;
+    document.dialogue = {platform::digest(HashFor(document.settings), *prepared),
+                         CSignParams(position, room),
+                         signer.certdata,
+                         {}};
+    if (!document.dialogue->room.saveToFile(source + CSignParams::getFileExtension()) ||
+        !WriteForUs(document.Open().path(), *prepared) || !document.WriteDialogue())
         return false;
     m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(msg::RemotePrepared));
-    return AddHash(step, document);
+    AddHash(step, document);
+    return true;
 }
 
-bool CRemoteSignProcessor::AddHash(Step& step, const RemoteSignDocument& document) {
-    const auto& algorithm = HashFor(document.settings);
-    const auto digest = DigestOf(document);
-    if (!digest) return false;
+void CRemoteSignProcessor::AddHash(Step& step, const RemoteSignDocument& document) {
+    const auto& algorithm = platform::digestFacts(HashFor(document.settings));
+    const platform::Bytes& digest = document.dialogue->digest;
     const wxString& shown = document.task.displayName;
-    const CRemoteSignInpItem item{*digest, shown.empty() ? document.task.document.getFilename() : shown,
+    const CRemoteSignInpItem item{digest, shown.empty() ? document.task.document.getFilename() : shown,
                                   document.settings.getReason(), document.settings.getLocation()};
     step.input.hashalgo = algorithm.name;
     if (step.isBatch) {
         step.input.batchItems.push_back(item);
-        return true;
+        return;
     }
     step.input.hashvalue = item.hashvalue;
     step.input.documentname = item.documentname;
     step.input.documentreason = item.documentreason;
     step.input.documentlocation = item.documentlocation;
     step.remoteTask.hashAlgorithm = algorithm.name;
-    step.remoteTask.hashValue = cordelapi::hash::CFileHash().bin2Hex(digest->data(), int(digest->size()));
-    return true;
+    step.remoteTask.hashValue = cordelapi::hash::CFileHash().bin2Hex(digest.data(), int(digest.size()));
 }
 
 int CRemoteSignProcessor::Finish(Step& step) {
@@ -346,19 +361,17 @@ bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemot
     StagedDocument copy(document.task.document, document.task.document.getDestfile());
     const platform::TargetFile place = copy.Open();
     const wxString file = text::fromBytes(place.path().native());
-    CSignParams parameters;
+    const auto prepared = document.dialogue ? document.dialogue->ReadPrepared(document.Open()) : std::nullopt;
     CSignatureStatus status(Connector::Failed, CMsg::Text(msg::RemoteWithoutSignature), 0);
     if (signature.errorcode != 0)
         status = {signature.errorcode, signature.errormessage, 0};
-    else if (!parameters.loadFromFile(source + CSignParams::getFileExtension()) ||
-             !platform::copyFile(OpenKept(document.Open().path()).content(), place.path()))
+    else if (!prepared || !platform::writeFile(place.path(), *prepared))
         status.setErrorDescription(CMsg::Text(msg::RemoteNoLongerPrepared));
     else if (!signature.signdata.empty())
-        status = provider->SignDocumentRemoteComplete(
-            file, signature.signdata, parameters.getPdfSignContentSize(), parameters.getPdfSignPosition());
-    if (status.getErrorCode() == CordelCrypto::CSignMessage::noSignature)
-        status.setErrorDescription(CMsg::Text(msg::RemoteOtherDocument));
-    else if (status.wasSuccesful() && !IsSignedByNamed(document, reply, signature.signdata))
+        status = provider->SignDocumentRemoteComplete(file, signature.signdata,
+                                                      document.dialogue->room.getPdfSignContentSize(),
+                                                      document.dialogue->room.getPdfSignPosition());
+    if (status.wasSuccesful() && !IsSignedByNamed(document, reply, signature.signdata))
         status = {Connector::Failed, CMsg::Text(msg::RemoteOtherSigner), 0};
     if (status.wasSuccesful()) {
         log(msg::RemoteInserted);

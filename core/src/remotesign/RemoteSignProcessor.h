@@ -7,7 +7,7 @@
 #include "core/src/filing/Filing.h"
 #include "core/src/filing/StagedDocument.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
-#include "core/src/remotesign/RemoteSignBatch.h"
+#include "core/src/remotesign/RemoteDialogue.h"
 
 // A document on its way to the service and back.
 struct RemoteSignDocument {
@@ -19,6 +19,13 @@ struct RemoteSignDocument {
     wxString content{};  // leads to what is signed, whatever the document's name leads to by now
     cordelapi::core::CSignatureDescriptor settings{};
 
+    // As its first step has noted it; nothing while the document isn't prepared, or no longer.
+    std::optional<RemoteDialogue> dialogue{};
+    void ReadDialogue();
+    bool WriteDialogue() const;
+    // For engines that keep nothing between the steps: with what the next one needs.
+    bool KeepNextStep(const SignResultDescriptor& result);
+
     // What came of it. The prepared copy stays as it was, so that all this can be done once more when the
     // server ends before the document is in its place.
     StagedDocument signedCopy{};
@@ -29,14 +36,14 @@ struct RemoteSignDocument {
     void Discard() const;
     // Signers may take longer than what counts as abandoned.
     void StayAlive() const;
-    // The certificate that the service has named for the signature, beside the prepared copy. A later answer
-    // may come from somebody else.
-    platform::Path SignerFile(const platform::TargetFile& place) const;
+
+private:
+    platform::Path NoteFile(const platform::TargetFile& place) const;
 };
 
 // Leads signatures through the steps that a remote signing service needs. What must last between two steps is
-// in the remote task, the prepared copies and the small files beside the documents, so that another process
-// can do the next one.
+// in the remote task, the prepared copies and the notes beside them, so that another process can do the next
+// one.
 class CRemoteSignProcessor {
 public:
     int Initialize(IEngineHost* core);
@@ -70,7 +77,7 @@ private:
     static void KeepSession(Step& step);  // for the next steps
     bool RequestSignature(Step& step);
     bool Prepare(Step& step, RemoteSignDocument& document);
-    static bool AddHash(Step& step, const RemoteSignDocument& document);
+    static void AddHash(Step& step, const RemoteSignDocument& document);
     int Finish(Step& step);
     bool Complete(const CRemoteSignResult& reply, const CRemoteSignResItem& signature,
                   RemoteSignDocument& document);

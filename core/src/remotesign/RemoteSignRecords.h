@@ -78,6 +78,7 @@ struct CRemoteSignInput : CRemoteSignInpItem {
     int signmode = 0;   // of CRemoteSignSignMode
     wxString hashalgo;  // "SHA-256"
     std::vector<CRemoteSignInpItem> batchItems;
+    size_t documents = 1;  // that the process is about, also when a request doesn't name them any more
 
     // The process at the service that earlier requests began.
     wxString signprocessid;

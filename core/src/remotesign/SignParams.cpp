@@ -39,7 +39,8 @@ bool CSignParams::saveToFile(const wxString& file, bool oneLine) const {
 }
 
 bool CSignParams::loadFromFile(const wxString& file, bool oneLine) {
-    const auto data = platform::readFile(text::path(file));
+    constexpr size_t mostBytes = 100;  // two numbers
+    const auto data = platform::readFile(text::path(file), mostBytes);
     if (!data) return false;
     std::string content(platform::textOf(*data));
     std::erase(content, '\r');

@@ -80,8 +80,8 @@ SigningOutcome DocumentSigner::SignStaged(SigningSession& session, CTaskDescript
     // The conversion was cut short by that.
     if (convert && !task.converted && m_progress.IsStopped()) return {EngineNotRunning, LeftInPlace};
     settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
-    if (settings.isDigestSignature() && task.getDigestAlgorithmId() != -1)
-        settings.setSignatureHashAlgo(task.getDigestAlgorithmId());
+    const bool hasOwnHash = settings.isDigestSignature() && task.getDigestAlgorithmId() != -1;
+    if (hasOwnHash) settings.setSignatureHashAlgo(task.getDigestAlgorithmId());
     task.processingMode = ProcessingModeOf(settings);
     if (const auto passed = PassUnsigned(task.document, mode)) return *passed;
 
@@ -90,7 +90,7 @@ SigningOutcome DocumentSigner::SignStaged(SigningSession& session, CTaskDescript
     // What was opened here is signed, whatever takes its name meanwhile.
     const platform::SourceFile& opened = document.getSource();
     const wxString content = text::fromBytes(opened.content().native());
-    const bool hashFromTask = Prepare(task, content, settings);
+    const bool hashFromTask = Prepare(task, content, settings) || hasOwnHash;
 
     wxString target = document.getDestfile();
     if (!settings.isEmbeddedSignature() && !settings.isTiffEmbeddedSignature())
@@ -177,7 +177,7 @@ void DocumentSigner::TidyDaily(const TaskDocumentDescriptor& document, std::chro
                                                      {document.getBackupdir(), document.getBackupfile()},
                                                      {document.getErrordir(), document.getErrorfile()}};
     for (const auto& [folder, file] : written)
-        DropAbandoned(filing::PlaceOf(folder, text::path(file)).beside(""), abandoned);
+        if (!folder.empty()) DropAbandoned(filing::PlaceOf(folder, text::path(file)).beside(""), abandoned);
     next = steady_clock::now() + std::chrono::hours(24);
 }
 
@@ -218,6 +218,7 @@ std::optional<SigningOutcome> DocumentSigner::TryAgain(SigningSession& session, 
         const int pause = m_config->GetCSPModuleDescriptor()->GetAdvancedPinAutoRestart();
         for (int attempt = 1; !status.wasSuccesful(); ++attempt) {
             if (attempt > cardAttempts) {
+                if (hashFromTask && session.HasKey()) break;  // which just doesn't sign this hash
                 m_core.LogEvent(event::Error, event::SignatureSession, CMsg::Text(msg::CardLost));
                 return noKey;
             }

@@ -5,8 +5,6 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/filing/Filing.h"
-#include "core/src/remotesign/RemoteDialogue.h"
-#include "core/src/remotesign/SignParams.h"
 #include "core/src/signing/EngineProgress.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
@@ -30,6 +28,11 @@ void NameReason(SignResultDescriptor& result) {
     if (result.errorCode != 0) return;
     result.errorCode = IRemoteSignConnector::Failed;
     result.message = "General error!";
+}
+
+// Else what stays in its place isn't what was signed any more, and there is nothing to wait for.
+bool IsInterrupted(const SigningOutcome& placed) {
+    return placed.result == LeftInPlace && placed.answer == EngineNotRunning;
 }
 
 int MillisecondsSince(steady_clock::time_point start) {
@@ -67,7 +70,7 @@ SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescript
     if (answer != EngineSuccess) return Fail(task.document.getSourcefile(), result);
     if (result.remoteState == RemoteComplete) {
         const SigningOutcome placed = Place(task, documents[0], result, MillisecondsSince(started));
-        if (placed.result == LeftInPlace) {
+        if (IsInterrupted(placed)) {
             result.FetchLater();
             return {EngineSuccess, AwaitsSigner};
         }
@@ -80,25 +83,21 @@ SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescript
 }
 
 int RemoteSigner::DoNextStep(const CTaskDescriptor& task, SignResultDescriptor& result, const Step& sign) {
-    const platform::TargetFile prepared =
-        filing::PlaceOf(task.document.getDestdir(), PreparedPath(task.document));
-    const RemoteDialogue dialogue(prepared.path(), task.document.getSource());
-    // Without what completes the prepared copy there is nothing to go on with.
-    const bool goesOn =
-        CSignParams::isParamFile(text::path(task.document.getSourcefile() + CSignParams::getFileExtension()));
-    const int answer = sign(goesOn ? dialogue.NextStep() : CRemoteSignTaskDescriptor());
+    RemoteSignDocument document{task, PreparedPath(task.document)};
+    document.ReadDialogue();
+    const int answer = sign(document.dialogue ? document.dialogue->next : CRemoteSignTaskDescriptor());
     if (result.result == LeftInPlace) return answer;
-    if (result.remoteState == RemoteWaiting && dialogue.Keep(result)) {
-        KeepDialogue(task);
+    if (result.remoteState == RemoteWaiting && document.KeepNextStep(result)) {
+        document.StayAlive();
         result.result = AwaitsSigner;
         return EngineSuccess;
     }
-    dialogue.Forget();
     if (result.result == Skipped || !result.signedFile.empty()) return answer;
     EndDialogue(task);
     if (answer == EngineSuccess) {
         result.errorCode = IRemoteSignConnector::Failed;
-        result.message = CMsg::Text(msg::RemoteTanNotAsked);
+        result.message = CMsg::Text(result.remoteState == RemoteWaiting ? msg::RemoteNoLongerPrepared
+                                                                        : msg::RemoteTanNotAsked);
         Fail(task.document.getSourcefile(), result);
     }
     result.result = Failed;
@@ -134,7 +133,7 @@ SigningOutcome RemoteSigner::SignBatch(CRemoteSignBatch& batch, SignResultDescri
             batch.items[i].errorCode = result.errorCode;
             batch.items[i].errorDescr = result.message;
         }
-        if (placed.result == LeftInPlace) {
+        if (IsInterrupted(placed)) {
             // The service answers for all documents or none, so none counts as done.
             for (CRemoteSignBatchItem& item : batch.items) item = {item.taskID, std::move(item.task)};
             result.FetchLater();
@@ -161,7 +160,9 @@ RemoteSignDocument RemoteSigner::PrepareDocument(const CTaskDescriptor& task, bo
     document.settings = m_documents.GetSettings().For(task);
     document.settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
     document.content = text::fromBytes(task.document.getSource().content().native());
-    if (isFirst) {
+    if (!isFirst) {
+        document.ReadDialogue();
+    } else {
         // Not at once: by then all whose signers are still awaited have been looked at, and count as young.
         m_documents.TidyDaily(task.document, std::chrono::hours(1));
         m_documents.Prepare(task, document.content, document.settings);
@@ -212,6 +213,8 @@ SigningOutcome RemoteSigner::Place(CTaskDescriptor& task, RemoteSignDocument& do
     const SigningOutcome outcome = refused ? *refused : m_documents.Place(staged, result);
     if (outcome.answer == EngineSuccess) return {EngineSuccess, Signed};
     result.errorCode = notUsable;
-    result.message = CMsg::Text(refused ? msg::CheckFailedUnknown : msg::CopyNotPlaced);
+    result.message = CMsg::Text(refused                         ? msg::CheckFailedUnknown
+                                : outcome.result == LeftInPlace ? msg::RemoteNoLongerPrepared
+                                                                : msg::CopyNotPlaced);
     return outcome;
 }

@@ -1,6 +1,7 @@
 #include "core/src/signing/SignatureSettings.h"
 
 #include "apiext/src/SignatureProvider.h"
+#include "apiext/src/Text.h"
 #include "core/src/appearance/FileSignPositionConfig.h"
 #include "core/src/appearance/LogoConfiguration.h"
 #include "core/src/config/Configuration.h"
@@ -8,6 +9,8 @@
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "core/src/vocabulary/TaskDescriptor.h"
+#include "core/src/vocabulary/Texts.h"
+#include "platform/Log.h"
 
 using cordelapi::core::CSignatureDescriptor;
 using Quillmark::Configuration::CFileSignPositionConfig;
@@ -15,7 +18,11 @@ using Quillmark::Configuration::CFileSignSettings;
 using Quillmark::Configuration::CSignaturePosition;
 using Modes = CSignatureModeDescriptor;
 
+namespace text = cordelapi::text;
+
 namespace {
+
+const platform::Logger logger("Quillmark.SignatureSettings");
 
 // What a mode means outside of PDF files, where what isn't listed is an enveloping signature.
 int PropertiesOf(int mode) {
@@ -181,6 +188,14 @@ void SignatureSettings::ApplyPositions(const CTaskDescriptor& task, CSignatureDe
     }
     m_core.LogEvent(event::Info, event::Signature, task.document.getSourcefile(),
                     CMsg::Format(msg::PositionFromTask, own.getName()));
+    if (!own.getImage().empty()) {
+        // Who hands in a document would get any picture back that we may read.
+        const platform::Path file = SettingPath(task.signaturePositionFile);
+        const auto picture = platform::pathDirectlyIn(file.parent_path(), text::path(own.getImage()));
+        m_picture.emplace(file.parent_path(), picture.value_or(platform::Path()));
+        if (!*m_picture) logger.error("no picture beside ", file.native(), ": ", text::utf8(own.getImage()));
+        own.setImage(*m_picture ? text::fromPath(m_picture->content().native()) : wxString());
+    }
     own.assignSignaturPosition(settings);
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "apiext/src/SignatureDescriptor.h"
+#include "platform/SourceFile.h"
 
 class CTaskDescriptor;
 class IEngineHost;
@@ -49,4 +51,5 @@ private:
     IEngineHost& m_core;
     Quillmark::Configuration::CConfiguration& m_config;
     std::array<Descriptor, Kinds> m_prepared;
+    mutable std::optional<platform::SourceFile> m_picture;  // of the present document's own appearance
 };

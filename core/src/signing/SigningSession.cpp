@@ -124,6 +124,7 @@ int SigningSession::OpenKey(bool silent, const wxString& pin) {
             log(event::Info, event::SignatureSession, msg::SessionClosed);
         } else {
             LogNotOpened();
+            if (m_key->getErrorCode() == noCard) m_core.SetWaiting(true);
         }
         m_key.reset();
         return EngineNoSession;

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <memory>
+#include <optional>
 
 #include "apiext/src/SignSession.h"
 #include "apiext/src/SignatureStatus.h"
@@ -33,6 +34,7 @@ public:
     static constexpr int connectionLost = -24;
     cordelapi::core::CSignatureStatus Sign(const wxString& input, const platform::Path& output,
                                            const cordelapi::core::CSignatureDescriptor& settings);
+    bool HasKey() const { return m_key && !m_isLost; }
     bool WantsPinAgain() const {  // the card, before it signs once more
         return m_signaturesPerPin == 1 && m_key && m_key->getSignatureCount() > 0;
     }
@@ -42,11 +44,14 @@ public:
     bool Reopen(Reopening);
 
 private:
+    static constexpr int noCard = -1418;  // of the provider: none that could be read
+
     bool ConfigureProvider();
     int OpenKey(bool silent, const wxString& pin);
     std::unique_ptr<cordelapi::core::CSignSession> OpenCard(bool silent, const wxString& pin,
                                                             bool isNews = true);
-    FSmartCardInfos DescribeCard(bool isNews);  // also in the log if it is news
+    // Also in the log if it is news. Nothing when the card can't be read.
+    std::optional<FSmartCardInfos> DescribeCard(bool isNews);
     void LogNotOpened();
     void SetLimit();
 

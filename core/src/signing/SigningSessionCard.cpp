@@ -58,15 +58,15 @@ private:
 
 }
 
-FSmartCardInfos SigningSession::DescribeCard(bool isNews) {
+std::optional<FSmartCardInfos> SigningSession::DescribeCard(bool isNews) {
     FSmartCardInfos card{};
-    Card::LoadSmartCardInfos(m_provider->getSSLReaderID(), &card);
+    const bool isRead = Card::LoadSmartCardInfos(m_provider->getSSLReaderID(), &card);
     const auto log = [&](event::Severity severity, const wxString& text) {
         if (isNews) m_core.LogEvent(severity, event::SignatureSession, text);
     };
     const wxString reader = Card::GetReaderName(&card);
     if (!reader.empty()) log(event::Info, CMsg::Format(msg::ReaderName, reader));
-    if (!Card::IsSmartCardPresent(&card)) return card;
+    if (!isRead) return {};
 
     const bool many = Card::IsSmartCardMultiSign(&card);
     wxString text = CMsg::Text(many ? msg::CardSignsOften : msg::CardSignsOnce);
@@ -83,7 +83,13 @@ std::unique_ptr<CSignSession> SigningSession::OpenCard(bool silent, const wxStri
     };
     auto& settings = *m_config->GetCSPModuleDescriptor();
     const int reader = m_provider->getSSLReaderID();
-    const FSmartCardInfos card = DescribeCard(isNews);
+    const auto described = DescribeCard(isNews);
+    if (!described) {  // to be read again: nobody knows now how it wants its PIN
+        auto none = std::make_unique<CSignSession>();
+        none->openSession(nullptr, nullptr, false, "", noCard);
+        return none;
+    }
+    const FSmartCardInfos& card = *described;
 
     if (m_provider->getSSLActive() && Card::GetCardType(reader) == TCOS3 &&
         !Card::CheckTCOSIFDPubkey(reader)) {

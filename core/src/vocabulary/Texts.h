@@ -4,7 +4,6 @@
 
 #include <string>
 #include <string_view>
-#include <vector>
 
 // An empty text counts as a number in both.
 bool IsNatural(const wxString& text);  // digits only
@@ -17,8 +16,9 @@ void TrimRight(wxString& text, const wxString& characters);
 // A path as settings and clients write it: '/' and '\' both separate folders.
 std::string SettingPath(const wxString& text);
 
-// Octets, cut at line ends of any system, which are left out.
-std::vector<std::string_view> LinesOf(std::string_view text);
+// Takes the first line off a text of octets, and its end, as any system writes it. The answer is without
+// that.
+std::string_view TakeLine(std::string_view& text);
 
 // Cuts a text at a separator. A text without any separator has no tokens.
 class CToken {

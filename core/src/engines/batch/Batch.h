@@ -45,7 +45,9 @@ struct Batch {
     bool stored = false;    // else rejected
     platform::Path record;  // says what is to happen to it, from the first file that moves to the last
     bool resumed = false;   // a server has begun to file it before
-    bool isOld = false;     // so long ago that signed copies may have been dropped since
+    // That was long ago, so signed copies may have been dropped, or somebody has brought the record back:
+    // what has gone counts as delivered only when it is in its place.
+    bool isDoubtful = false;
 
     bool isForeign(const platform::SourceFile& source) const {
         return owner && source.opened().owner != *owner;

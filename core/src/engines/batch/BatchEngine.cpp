@@ -1,6 +1,10 @@
 // The engine and its worker: from the index folder to one batch.
 #include "core/src/engines/batch/BatchEngine.h"
 
+#include <sys/file.h>
+
+#include <cstring>
+
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/batch/BatchRecord.h"
@@ -8,6 +12,7 @@
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
+#include "platform/Note.h"
 
 namespace text = cordelapi::text;
 using platform::Path;
@@ -85,7 +90,7 @@ bool CBatchEngine::RepeatsItself() {
 
 int CBatchEngine::Start(bool silent, const wxString& pin) {
     EndWork();
-    m_incompleteSince.clear();
+    m_incomplete.clear();
     m_postponed.clear();
     if (IsRemoteSigning()) {
         logger.error("batches of capture systems can't be signed by a remote signing service");
@@ -104,23 +109,45 @@ int CBatchEngine::Stop() {
     return FolderEngine::Stop();
 }
 
+// Servers that share these folders work on them in turn, one scan each. Anybody can lock a folder, so they
+// lock a file that only they can open. It stays: making it anew takes some steps.
+bool CBatchEngine::TakeTurn() {
+    const Path file = TurnFile();
+    m_turn = platform::Descriptor(file.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK);
+    if (m_turn < 0 || platform::fileFacts(m_turn) != m_lock) {
+        m_turn = platform::openOwnFile(file).opened;
+        const int problem = errno;
+        m_lock = m_turn < 0 ? std::nullopt : platform::fileFacts(m_turn);
+        if (m_turn < 0 && (platform::fileFacts(file) || !platform::canOpenFiles())) {
+            if (IsNews(file))
+                logger.error(file.native(),
+                             " can't be locked, so all batches wait: ", std::strerror(problem));
+            return false;
+        }
+    }
+    // Where there are no such locks, or nothing can be written, everybody gets it.
+    return m_turn < 0 || ::flock(m_turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
 void CBatchEngine::Scan(const std::function<bool()>& goesOn) {
     const bool missing = !HasFolders(m_kind.folders, false);
     if (missing && !m_foldersMissing) HasFolders(m_kind.folders, true);
     m_foldersMissing = missing;
     if (missing) return;
-    const platform::FolderLock lock(m_kind.indexInput);
-    if (!lock.isOurs()) return;  // another server works on these batches
+    if (TakeTurn() && FinishInterrupted()) ProcessIndexes(goesOn);
+    m_turn = platform::Descriptor();
+}
 
-    FinishInterrupted();
+void CBatchEngine::ProcessIndexes(const std::function<bool()>& goesOn) {
+    m_names.emplace(m_kind.input);
     Prepare();
     const auto isGone = [](const auto& entry) { return !platform::fileFacts(entry.first); };
-    std::erase_if(m_incompleteSince, isGone);
+    std::erase_if(m_incomplete, isGone);
     std::erase_if(m_postponed, isGone);
     std::erase_if(m_told, isGone);
     for (const Path& file : FilesIn(m_kind.indexInput, m_kind.indexExtension)) {
         // What could not be filed to its end in other folders goes first.
-        if (!goesOn() || GetState() == EngineStopped || platform::fileFacts(m_ownRecord)) return;
+        if (!goesOn() || GetState() == EngineStopped || platform::readNote(m_ownRecord)) return;
         try {
             ProcessIndex(file);
         } catch (const std::exception& error) {  // such as a file larger than the memory
@@ -138,12 +165,14 @@ std::vector<Path> CBatchEngine::FilesIn(const Path& folder, const char* extensio
 void CBatchEngine::ProcessIndex(const Path& file) {
     const platform::SourceFile index(m_kind.indexInput, file);
     if (!index || !index.isRemovable() || IsBusy(index)) return;
-    const Path record = batch_record::FileFor(file);
-    if (platform::fileFacts(record) || IsPostponed(file)) return;  // it is on its way
+    if (m_unfinished.contains(file) || IsPostponed(file)) return;
     Batch batch;
     batch.index = file;
     batch.indexFacts = index.opened();
     const Index read = Read(index, batch);
+    std::set<Path> named;
+    batch.size -= int(std::erase_if(
+        batch.documents, [&](const BatchDocument& document) { return !named.insert(document.file).second; }));
     const bool isInvalid = read == Index::Invalid;
     if (!IsDue(batch, read == Index::Whole)) return;
     if (const bool isFull = !filing::HasRoom(m_kind.output, SizeOf(batch));
@@ -152,7 +181,7 @@ void CBatchEngine::ProcessIndex(const Path& file) {
             Log(event::Warning, batch, CMsg::Text(isFull ? msg::DiskFull : msg::IndexIncomplete));
         return;
     }
-    m_incompleteSince.erase(file);
+    m_incomplete.erase(file);
 
     if (!isInvalid && ProcessBatch(batch) != Rejected) return;
     if (!batch.problem.empty()) Log(event::Fatal, batch, batch.problem);
@@ -160,13 +189,23 @@ void CBatchEngine::ProcessIndex(const Path& file) {
         Log(event::Error, batch, CMsg::Text(msg::BadIndexFile));
     if (!isInvalid || FileIndex(batch)) return;
     batch.documents.clear();
-    batch.owner.reset();                 // which counts for documents
-    batch_record::Write(record, batch);  // so that it isn't read and reported again
+    batch.owner.reset();  // which counts for documents
+    // So that it isn't read and reported again.
+    batch_record::Write(batch_record::NewIn(m_kind.indexInput), batch);
 }
 
 bool CBatchEngine::IsNews(const Path& file) {
     const auto facts = platform::fileFacts(file).value_or(platform::FileFacts{});
     return !std::exchange(m_told[file], facts).isSameContent(facts);
+}
+
+std::optional<uint32_t> CBatchEngine::AuthorOf(const platform::SourceFile& index) const {
+    const platform::FileFacts& facts = index.opened();
+    const uint32_t self = ::geteuid();
+    const bool isOthers = facts.owner != 0 && facts.owner != self && (facts.mode & (S_IWGRP | S_IWOTH)) == 0;
+    // Some network shares show one owner for all files, whoever writes them: also for ours.
+    if (!isOthers || !m_lock || m_lock->owner != self) return std::nullopt;
+    return facts.owner;
 }
 
 uint64_t CBatchEngine::SizeOf(const Batch& batch) {
@@ -176,21 +215,25 @@ uint64_t CBatchEngine::SizeOf(const Batch& batch) {
     return size;
 }
 
-// A batch is left alone for a while when its documents are still on their way, or its index makes no sense:
-// some clients close a file between two parts. Then what is missing has failed.
+// A batch is left alone while its documents arrive, or its index makes no sense: some clients close a file
+// between two parts. When nothing has come for a while, what is missing has failed.
 bool CBatchEngine::IsDue(const Batch& batch, bool isWhole) {
     bool isQuiet = true;  // where nobody tells who writes, it becomes so sooner or later
+    uint64_t seen = uint64_t(batch.indexFacts.changedNanoseconds);
     for (const BatchDocument& document : batch.documents) {
         const platform::SourceFile source = Open(document.file);
+        if (source) seen += uint64_t(source.opened().changedNanoseconds);
         if (source && !IsBusy(source)) continue;
         if (source && source.writer() == platform::Writer::unknown)
             isQuiet = false;
         else
             isWhole = false;
     }
-    if (!isQuiet) return false;
+    if (!isQuiet || isWhole) return isQuiet;
     const auto now = std::chrono::steady_clock::now();
-    return isWhole || now - m_incompleteSince.try_emplace(batch.index, now).first->second >= m_patience;
+    Arrival& last = m_incomplete[batch.index];
+    if (std::exchange(last.seen, seen) != seen) last.time = now;
+    return now - last.time >= m_patience;
 }
 
 platform::SourceFile CBatchEngine::Open(const Path& file) const {

@@ -2,10 +2,12 @@
 
 #include <functional>
 #include <map>
+#include <set>
 
 #include "core/src/config/DocTypeDscr.h"
 #include "core/src/engines/FolderEngine.h"
 #include "core/src/engines/batch/Batch.h"
+#include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/filing/Filing.h"
 #include "core/src/vocabulary/Event.h"
 #include "core/src/vocabulary/Msg.h"
@@ -81,10 +83,14 @@ protected:
     virtual Index Read(const platform::SourceFile& index, Batch& batch) = 0;
 
     const Settings& GetSettings() const { return m_kind; }
+    NamedFiles& Names() { return *m_names; }  // of documents, for the present scan
     static uint64_t SizeOf(const Batch& batch);
     static std::vector<platform::Path> FilesIn(const platform::Path& folder, const char* extension);
     // Whether the operator wasn't told yet that this file waits. He is by the caller.
     bool IsNews(const platform::Path& file);
+    // Who must have written this file. Nothing when others can have: what belongs to the server itself, such
+    // as delivered documents, is open to its group.
+    std::optional<uint32_t> AuthorOf(const platform::SourceFile& index) const;
 
     std::chrono::seconds m_patience{10};  // with documents that are missing or still being written
 
@@ -94,6 +100,9 @@ private:
     enum class Turn { Done, Failed, Refused, Later };
 
     bool RepeatsItself();
+    platform::Path TurnFile() const { return m_kind.indexInput / ".batches.lock"; }
+    bool TakeTurn();
+    void ProcessIndexes(const std::function<bool()>& goesOn);
     void ProcessIndex(const platform::Path& file);
     bool IsDue(const Batch& batch, bool isWhole);
 
@@ -127,7 +136,7 @@ private:
     bool FileIndex(const Batch& batch);
     void ReportLatecomers(const Batch& batch);
     void RemoveEmptied(const Batch& batch);
-    void FinishInterrupted();
+    bool FinishInterrupted();
     void FinishInterrupted(Batch& batch);
     bool IsWithinFolders(const Batch& batch) const;
 
@@ -139,10 +148,19 @@ private:
              const wxString& message);
 
     Settings m_kind;
-    CTaskDescriptor m_task;      // still without a document
-    platform::Path m_ownRecord;  // of an unfinished batch, in the server's home
+    std::optional<NamedFiles> m_names;
+    CTaskDescriptor m_task;                     // still without a document
+    platform::Path m_ownRecord;                 // of an unfinished batch, in the server's home
+    platform::Descriptor m_turn;                // while it is ours
+    std::optional<platform::FileFacts> m_lock;  // of the file that servers lock in turn
+    std::set<platform::Path> m_unfinished;      // index files whose batches wait to be filed to their end
+    struct Arrival {
+        uint64_t seen = 0;  // another number after each
+        std::chrono::steady_clock::time_point time;
+    };
     // By index file
-    std::map<platform::Path, std::chrono::steady_clock::time_point> m_incompleteSince, m_postponed;
+    std::map<platform::Path, Arrival> m_incomplete;
+    std::map<platform::Path, std::chrono::steady_clock::time_point> m_postponed;
     std::map<platform::Path, platform::FileFacts> m_told;  // what waits, as the operator was told
     std::map<wxString, platform::Path> m_targets;          // of the present batch, with their sources
     filing::Outputs m_backups;                             // of the present batch

@@ -60,7 +60,16 @@ bool CBatchEngine::IsPostponed(const Path& index) {
 }
 
 CBatchEngine::Outcome CBatchEngine::FileBatch(Batch& batch) {
-    if (!Record(batch)) return RollbackBatch(batch, batch.documents.size() - 1);
+    // When somebody has deleted our lock, another server may have this batch, too. What we miss may be filed.
+    bool isCurrent = platform::fileFacts(TurnFile()) == m_lock || (batch.stored && TakeTurn());
+    if (!isCurrent) logger.warn(batch.index.native(), " waits, since another server is at work");
+    // What was replaced or deleted meanwhile isn't what was signed: the batch is read again.
+    for (const BatchDocument& document : batch.documents) {
+        if (document.fate == BatchDocument::Rejected || document.isThere()) continue;
+        Log(event::Warning, event::Signature, document.file, CMsg::Text(msg::DocumentLocked));
+        isCurrent = false;
+    }
+    if (!isCurrent || !Record(batch)) return RollbackBatch(batch, batch.documents.size() - 1);
     Log(batch.stored ? event::Success : event::Info, batch,
         CMsg::Format(batch.stored ? msg::BatchFiling : msg::BatchRejected, batch.name));
     MoveFiles(batch);
@@ -72,7 +81,7 @@ bool CBatchEngine::Record(Batch& batch) {
     for (BatchDocument& document : batch.documents)
         if (document.fate == BatchDocument::Rejected) document.facts = platform::fileFacts(document.file);
     // Where an index file may name documents of other folders, only our own word counts for them.
-    batch.record = batch.owner ? m_ownRecord : batch_record::FileFor(batch.index);
+    batch.record = batch.owner ? m_ownRecord : batch_record::NewIn(m_kind.indexInput);
     const bool recorded =
         SyncTogether::syncNow() && batch_record::Write(batch.record, batch) && SyncTogether::syncNow();
     if (!recorded) {
@@ -123,19 +132,22 @@ void CBatchEngine::SignAnew(const Batch& batch) {
 // False when it has to wait.
 bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
     if (document.fate == BatchDocument::Rejected) return true;
-    // Its source was signed and filed meanwhile. The old copy could replace a newer document.
-    if (batch.resumed && !document.isThere()) {
-        if (!IsInputHere()) return false;
-        DropOutputs(document);
-        return true;
-    }
     filing::Outputs placed;
     for (StagedDocument& output : document.outputs) {
-        const Placing outcome = PlaceOutput(batch, output);
+        const Placing outcome = document.isThere() ? PlaceOutput(batch, output) : Placing::Failed;
         if (outcome == Placing::Later) return false;
         if (outcome == Placing::Done) {
             if (!output) placed.Add(m_kind.output, text::path(output.target));
             continue;
+        }
+        // Its source was signed and filed meanwhile, or replaced: the old copy must not follow a newer one.
+        if (!document.isThere()) {
+            if (!IsInputHere()) return false;
+            if (!batch.resumed)
+                Log(event::Warning, m_kind.module, document.file, CMsg::Text(msg::DocumentOfNoBatch));
+            placed.Remove();
+            DropOutputs(document);
+            return true;
         }
         Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));
         document.fate = BatchDocument::Rejected;
@@ -151,8 +163,8 @@ CBatchEngine::Placing CBatchEngine::PlaceOutput(const Batch& batch, StagedDocume
     const bool isHere = filing::IsWritableFolder(m_kind.output);
     if (batch.resumed && !platform::fileFacts(copy)) {
         if (!isHere) return Placing::Later;
-        // It was in place before the crash, or, after a long time, somebody has tidied up.
-        return !batch.isOld || platform::fileFacts(target) ? Placing::Done : Placing::Failed;
+        // It was in place before the crash.
+        return !batch.isDoubtful || platform::fileFacts(target) ? Placing::Done : Placing::Failed;
     }
     SignResultDescriptor result;
     const int answer = output.onPlaced ? Place(output, &result) : PlaceCompanion(output);
@@ -199,25 +211,25 @@ bool CBatchEngine::HasErrorRoom(uint64_t size) const {
 
 // False when the index file stays where it is.
 bool CBatchEngine::FileIndex(const Batch& batch) {
+    const platform::SourceFile index(m_kind.indexInput, batch.index);
+    if (!index && batch.resumed) return true;
+    if (index && !index.opened().isSameContent(batch.indexFacts)) {
+        logger.warn(batch.index.native(), " has changed meanwhile and is read again");
+        return true;
+    }
     const Path& folder = batch.stored ? m_kind.indexOutput : m_kind.indexError;
-    bool isFiled = true;
-    for (const Path& file : IndexFiles(batch.index)) {
-        const platform::SourceFile source(m_kind.indexInput, file);
-        if (!source && batch.resumed) continue;
-        const bool isIndex = file == batch.index;
-        if (isIndex && source && !source.opened().isSameContent(batch.indexFacts)) {
-            logger.warn(file.native(), " has changed meanwhile and is read again");
-            continue;
-        }
+    const auto move = [&](const platform::SourceFile& source, const Path& file) {
         const bool done = batch.stored && m_kind.deletesStoredIndex
                               ? source.remove()
                               : filing::MoveBeside(source, folder / file.filename());
-        if (isIndex) isFiled = done;
         if (!done && IsNews(file))
             Log(event::Error, event::Postprocessing, file,
                 CMsg::Text(batch.stored ? msg::SourceNotCopied : msg::NotMovedToError));
-    }
-    return isFiled;
+        return done;
+    };
+    for (const Path& file : IndexFiles(batch.index))
+        if (file != batch.index) move({m_kind.indexInput, file}, file);
+    return move(index, batch.index);  // the last one: without it, its companions have gone
 }
 
 std::vector<Path> CBatchEngine::IndexFiles(const Path& index) const {
@@ -264,27 +276,36 @@ void CBatchEngine::ReportLatecomers(const Batch& batch) {
                 Log(event::Warning, m_kind.module, file, CMsg::Text(msg::DocumentOfNoBatch));
 }
 
-// By this server, or by another one that shared our folders.
-void CBatchEngine::FinishInterrupted() {
+// By this server, or by another one that shared our folders. False when it can't know now what is unfinished.
+bool CBatchEngine::FinishInterrupted() {
+    m_unfinished.clear();
     std::vector<Path> records = batch_record::In(m_kind.indexInput);
-    if (platform::fileFacts(m_ownRecord)) records.push_back(m_ownRecord);
+    records.push_back(m_ownRecord);
     for (const Path& record : records) {
         std::optional<Batch> batch;
         try {
             batch = batch_record::Read(record);
-            if (!batch && IsNews(record))
-                logger.error(record.native(), " is left to the server that wrote it: ", std::strerror(errno));
+            if (!batch && errno != ENOENT && errno != EPERM) {
+                const int problem = errno;
+                if (IsNews(record))
+                    logger.error(record.native(),
+                                 " can't be read, so all batches wait: ", std::strerror(problem));
+                return false;
+            }
         } catch (const std::runtime_error& error) {
             logger.error(record.native(), ": ", error.what());
             ::unlink(record.c_str());
         }
+        if (!batch) continue;
         try {
-            if (batch) FinishInterrupted(*batch);
+            FinishInterrupted(*batch);
         } catch (const std::exception& error) {  // the record is still needed
             logger.error(batch->index.native(), " waits: ", error.what());
             Postpone(*batch);
         }
+        if (platform::fileFacts(record)) m_unfinished.insert(m_kind.indexInput / batch->index.filename());
     }
+    return true;
 }
 
 void CBatchEngine::FinishInterrupted(Batch& batch) {

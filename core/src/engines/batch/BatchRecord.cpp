@@ -1,11 +1,10 @@
 #include "core/src/engines/batch/BatchRecord.h"
 
-#include <unistd.h>
-
 #include <charconv>
 #include <stdexcept>
 
 #include "apiext/src/Text.h"
+#include "platform/Note.h"
 #include "platform/Time.h"
 
 namespace text = cordelapi::text;
@@ -14,7 +13,6 @@ namespace {
 
 constexpr int64_t oldAge = 6 * 24 * 3600;  // other servers drop such copies after a week
 constexpr const char* ending = ".unfinished";
-constexpr size_t mostBytes = 256 << 20;
 
 // Fields that each end with a NUL, the one octet that no path holds.
 class Writer {
@@ -44,6 +42,7 @@ public:
         m_rest.remove_prefix(end + 1);
         return found;
     }
+    bool isAtEnd() const { return m_rest.empty(); }
     int64_t number() {
         const std::string_view digits = field();
         int64_t value = 0;
@@ -67,21 +66,10 @@ private:
     std::string_view m_rest;
 };
 
-// Records have documents moved and deleted, and whoever may drop index files can drop one, too.
-bool IsOurs(const platform::FileFacts& record, const platform::Path& folder) {
-    if (record.owner == ::geteuid() || record.owner == 0) return true;
-    // On some network shares all files belong to one user, whoever writes them.
-    const platform::Path probe = StagingPath(folder);
-    const platform::Descriptor opened(probe.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
-    const auto facts = platform::fileFacts(opened);
-    if (facts) ::unlink(probe.c_str());
-    return facts && facts->owner == record.owner;
 }
 
-}
-
-platform::Path batch_record::FileFor(const platform::Path& index) {
-    return index.parent_path() / ("." + index.filename().native().substr(0, 200) + ending);
+platform::Path batch_record::NewIn(const platform::Path& indexFolder) {
+    return StagingPath(indexFolder).replace_extension(ending);
 }
 
 std::vector<platform::Path> batch_record::In(const platform::Path& indexFolder) {
@@ -101,26 +89,19 @@ bool batch_record::Write(const platform::Path& file, const Batch& batch) {
         for (const StagedDocument& output : document.outputs)
             add(path(output.copy), output.source, output.target);
     }
-    // Nobody else may change it, where the file system knows access rights.
-    const platform::ByteView record = platform::bytesOf(out.text());
-    return platform::writeFile(file, record, 0600) ||
-           (errno == EPERM && platform::writeFile(file, record, platform::folderMode));
+    out.add(batch.indexFacts.changedNanoseconds);
+    return platform::writeNote(file, out.text());
 }
 
 std::optional<Batch> batch_record::Read(const platform::Path& file) {
-    const platform::SourceFile opened(file.parent_path(), file);
-    if (!opened) return std::nullopt;
-    if (!IsOurs(opened.opened(), file.parent_path())) {
-        errno = EPERM;
-        return std::nullopt;
-    }
-    const auto content = platform::readFile(opened.content(), mostBytes);
+    const auto content = platform::readNote(file);
     if (!content) return std::nullopt;
-    Reader in({reinterpret_cast<const char*>(content->data()), content->size()});
+    const auto facts = platform::fileFacts(file);
+    if (!facts) return std::nullopt;
+    Reader in(*content);
     Batch batch;
     batch.record = file;
     batch.resumed = true;
-    batch.isOld = platform::now().time - opened.opened().modified > oldAge;
     batch.index = in.field();
     batch.indexFacts = in.facts(batch.index);
     batch.name = text::fromUtf8(in.field());
@@ -141,5 +122,9 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
             output.target = text::fromUtf8(in.field());
         }
     }
+    batch.indexFacts.changedNanoseconds = in.isAtEnd() ? 0 : in.number();  // older servers didn't write it
+    const auto index = platform::fileFacts(batch.index);
+    const int64_t then = batch.indexFacts.changedNanoseconds, now = index ? index->changedNanoseconds : 0;
+    batch.isDoubtful = platform::now().time - facts->modified > oldAge || (then != 0 && now != then);
     return batch;
 }

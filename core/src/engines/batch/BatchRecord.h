@@ -6,12 +6,13 @@
 // killed meanwhile leaves it to the next one that looks into these folders.
 namespace batch_record {
 
-// Beside the index file, so that every server that could take this batch sees it.
-platform::Path FileFor(const platform::Path& index);
+// A new name beside the index files, so that every server that could take the batch sees it, and nothing that
+// others put there can be in its way.
+platform::Path NewIn(const platform::Path& indexFolder);
 std::vector<platform::Path> In(const platform::Path& indexFolder);
 
 bool Write(const platform::Path& file, const Batch& batch);
-// Nothing when it can't be read, or somebody else wrote it (EPERM); throws when it is none.
+// Nothing for the reasons of platform::readNote; throws when it is none.
 std::optional<Batch> Read(const platform::Path& file);
 
 }

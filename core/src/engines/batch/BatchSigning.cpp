@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
@@ -108,7 +109,7 @@ bool CBatchEngine::Review(const Batch& batch, BatchDocument& document) {
 }
 
 CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
-    for (size_t at = 0; at < batch.documents.size();) {
+    for (size_t at = 0, heldUp = batch.documents.size(); at < batch.documents.size();) {
         BatchDocument& document = batch.documents[at];
         if (!WaitWhilePaused()) return RollbackBatch(batch, at);
         Turn turn = Turn::Done;
@@ -117,8 +118,10 @@ CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
                 CMsg::Format(m_kind.turnMessage, batch.name, int(at) + 1, batch.size));
             turn = SignDocument(batch, document);
         }
-        if (turn == Turn::Later) continue;
-        if (turn == Turn::Failed && !IsToBlame(document)) return RollbackBatch(batch, at);
+        // Once more after a pause. What then still holds it up may do so for ever.
+        if (turn == Turn::Later && std::exchange(heldUp, at) != at) continue;
+        if (turn == Turn::Later || (turn == Turn::Failed && !IsToBlame(document)))
+            return RollbackBatch(batch, at);
         if (turn != Turn::Done && m_kind.rejectsBatch) {
             Log(event::Error, m_kind.module, document.file, CMsg::Text(msg::BatchFailed));
             return RejectBatch(batch);

@@ -29,20 +29,29 @@ std::optional<Path> NamedFiles::Find(std::string_view name) {
             found /= part;
             continue;
         }
-        const Names& names = NamesIn(found);
-        const auto meant = names.find(KeyOf(part));
-        if (meant == names.end() || meant->second.empty()) return written;
-        found /= meant->second;
+        const Path name = NameIn(found, part);
+        if (name.empty()) return written;
+        found /= name;
     }
     return platform::pathBelow(m_folder, found.native());
 }
 
-const NamedFiles::Names& NamedFiles::NamesIn(const Path& folder) {
-    const auto [known, isNew] = m_known.try_emplace(folder);
-    if (!isNew) return known->second;
-    for (const Path& file : platform::listFolder(folder, platform::Listing::all)) {
-        const auto [name, isOnly] = known->second.emplace(KeyOf(file.filename()), file.filename());
-        if (!isOnly) name->second.clear();
+// Documents come and go during a scan. So a name that isn't there is looked for anew, but not for each of
+// many that are missing.
+Path NamedFiles::NameIn(const Path& folder, const Path& written) {
+    using Clock = std::chrono::steady_clock;
+    auto& [names, holdsUntil] = m_known[folder];
+    const wxString key = KeyOf(written);
+    for (;;) {
+        const auto name = names.find(key);
+        if (name != names.end() && !name->second.empty() && platform::fileFacts(folder / name->second))
+            return name->second;
+        if (Clock::now() < holdsUntil) return {};
+        names.clear();
+        for (const Path& file : platform::listFolder(folder, platform::Listing::all)) {
+            const auto [known, isOnly] = names.emplace(KeyOf(file.filename()), file.filename());
+            if (!isOnly) known->second.clear();
+        }
+        holdsUntil = Clock::now() + std::chrono::seconds(2);
     }
-    return known->second;
 }

@@ -3,7 +3,6 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/XmlHelper.h"
-#include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/engines/capturexml/ReviewProgram.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
@@ -64,14 +63,13 @@ CBatchEngine::Index CCaptureXmlEngine::Read(const platform::SourceFile& index, B
 
     const auto entries = xml.GetNodeValues(CXpathDescriptor(m_settings->GetXpathDoc()), true);
     batch.size = int(entries.size());
-    NamedFiles files(GetSettings().input);
     for (const std::string& entry : entries) {
         CXmlHelper element(entry);
         const CXpathDescriptor path("/" + text::fromBytes(element.GetRootName()) + "/@DOCID");
         const std::string id = element.GetNodeValue(path, 0, false);
         const std::string name = (folder.empty() ? "" : text::path(folder) + "/") + id + ".pdf";
         // Who writes index files must not reach what lies elsewhere.
-        const auto file = files.Find(name);
+        const auto file = Names().Find(name);
         if (id.empty() || !file) return Index::Invalid;
         batch.documents.emplace_back(*file);
     }

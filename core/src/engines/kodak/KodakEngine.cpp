@@ -4,7 +4,6 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/engines/filestore/FolderScan.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
@@ -69,22 +68,24 @@ CBatchEngine::Settings CKodakEngine::Configure(Quillmark::Configuration::CConfig
 CBatchEngine::Index CKodakEngine::Read(const platform::SourceFile& index, Batch& batch) {
     const auto content = platform::readFile(index.content(), mostBytes);
     if (!content) return Index::Nothing;
-    const std::string_view description(reinterpret_cast<const char*>(content->data()), content->size());
+    const std::string_view description = platform::textOf(*content);
     // Cut short within a value, "B12" may have become "B1", which is another batch.
     const std::string_view end = description.substr(description.rfind('\n') + 1);
     if (std::count(end.begin(), end.end(), '"') % 2 == 1) return Index::Nothing;
     std::string name, user, location;
     const std::pair<const char*, std::string*> items[] = {
         {"Batch name", &name}, {"Output user ID", &user}, {"Batch Location", &location}};
-    for (const std::string_view line : LinesOf(description))
+    for (std::string_view rest = description; !rest.empty();) {
+        const std::string_view line = TakeLine(rest);
         for (const auto& [item, value] : items)
             if (line.find(item) != line.npos &&
                 text::fromBytes(AttributeOf(line, "name")).IsSameAs(item, false))
                 *value = AttributeOf(line, "value");
+    }
     batch.name = text::fromBytes(name);
     batch.operatorName = text::fromBytes(user);
     if (location.empty()) return Index::Nothing;
-    const auto folder = NamedFiles(GetSettings().input).Find(platform::withSlashes(location));
+    const auto folder = Names().Find(platform::withSlashes(location));
     if (!folder) return ReadElsewhere(index, location, batch);
     AddDocuments(batch, *folder);
     return batch.documents.empty() ? Index::Nothing : Index::Whole;
@@ -100,8 +101,8 @@ CBatchEngine::Index CKodakEngine::ReadElsewhere(const platform::SourceFile& inde
     const bool holdsInput =
         platform::isBelow(folder, std::filesystem::canonical(GetSettings().input, error)) ||
         platform::isSameFile(folder, GetSettings().input);
-    batch.owner = index.opened().owner;
-    if (!GetSettings().rejectsBatch && facts && facts->owner == *batch.owner && !holdsInput) {
+    batch.owner = AuthorOf(index);
+    if (!GetSettings().rejectsBatch && facts && batch.owner == facts->owner && !holdsInput) {
         AddDocuments(batch, folder);
         return batch.documents.empty() ? Index::Nothing : Index::Whole;
     }

@@ -7,7 +7,6 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/engines/batch/NamedFiles.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
@@ -21,17 +20,12 @@ namespace {
 
 const platform::Logger logger("Quillmark.CKofaxEngine");
 
-constexpr size_t mostBytes = 256 << 20;
 constexpr const char* spooledEnding = ".spooled";
-
-std::string ContentOf(const Path& file) {
-    const auto content = platform::readFile(file, mostBytes);
-    return content ? std::string(content->begin(), content->end()) : "";
-}
+constexpr size_t tooLarge = SIZE_MAX;  // in place of the number of invalid entries
 
 // The batch class comes from outside: it must neither lead to another folder nor hide the file.
-std::string SpoolName(std::string batchClass) {
-    batchClass.resize(std::min<size_t>(batchClass.size(), 200));
+std::string SpoolName(std::string_view name) {
+    std::string batchClass(name.substr(0, 200));
     std::replace_if(
         batchClass.begin(), batchClass.end(), [](char c) { return c == '/' || c == '\\' || c == '\0'; }, '_');
     if (batchClass.starts_with('.')) batchClass.front() = '_';
@@ -74,8 +68,11 @@ void CKofaxEngine::Prepare() {
     const auto now = std::chrono::steady_clock::now();
     if (now < m_next) return;
     m_next = now + std::chrono::seconds(m_settings->GetIdxPriority());
-    PublishSpooled();  // of a server that was killed
+    platform::SyncTogether together;
+    PublishSpooled();
+    std::erase_if(m_known, [](const auto& entry) { return !platform::fileFacts(entry.first); });
     for (const Path& file : FilesIn(m_indexes, GetSettings().indexExtension)) {
+        if (GetState() == EngineStopped) return;
         try {
             ProcessIndex(file);
         } catch (const std::exception& error) {
@@ -88,41 +85,50 @@ void CKofaxEngine::Prepare() {
 // capture program may have appended to it.
 void CKofaxEngine::ProcessIndex(const Path& file) {
     const platform::SourceFile source(m_indexes, file);
-    if (!source || !source.isRemovable() || IsBusy(source)) return;
-    const std::string content = ContentOf(source.content());
-    const KofaxIndex index(content);
-    const size_t invalid = index.invalid.size();
-    if (invalid == 0)
-        m_invalid.erase(file);
-    else if (std::exchange(m_invalid[file], invalid) != invalid)
-        GetCore()->LogEvent(event::Warning, event::Kofax, text::fromPath(file.filename().native()),
-                            CMsg::Text(msg::BadIndexFile));
+    if (!source || !source.isRemovable()) return;
+    Known& known = m_known[file];
+    if (known.facts == source.opened() || IsBusy(source)) return;
+    const auto content = platform::readFile(source.content(), KofaxIndex::mostBytes);
+    if (!content && errno != EFBIG) return;
+    const KofaxIndex index(content ? platform::textOf(*content) : "");
 
-    platform::SyncTogether together;
-    filing::Outputs spooled;
     const std::string time = text::utf8(wxDateTime::Now().Format("%Y%m%d%H%M%S"));
+    if (std::exchange(m_spoolTime, time) != time) m_spoolNumber = 0;
+    std::vector<Path> spooled;
+    const auto drop = [&] {
+        for (const Path& hidden : spooled) ::unlink(hidden.c_str());
+    };
     std::string complete, rest;
-    bool done = true;
+    bool fits = content.has_value(), done = true;
     for (const KofaxBatch& batch : index.batches) {
-        const std::string entries = batch.text();
-        (batch.isComplete() ? complete : rest) += entries;
-        if (batch.isComplete()) done = done && Spool(batch, entries, time, source, spooled);
+        if (GetState() == EngineStopped) return drop();
+        std::string& text = batch.isComplete() ? complete : rest;
+        const size_t start = text.size();
+        fits = batch.AppendTo(text);
+        if (fits && batch.isComplete())
+            done = Spool(batch, std::string_view(text).substr(start), source, spooled);
+        if (!fits || !done) break;
     }
-    if (complete.empty()) return;
-    for (const std::string_view part : index.invalid) {
-        rest.append(part);
-        // The last line may still be on its way: what is appended belongs to it.
-        if (part.end() != std::string_view(content).end()) rest.push_back('\n');
+    const size_t invalid = fits ? index.invalid : tooLarge;
+    if (std::exchange(known.invalid, invalid) != invalid && invalid != 0) {
+        if (!fits) logger.error(file.native(), " is too large and stays: divide it");
+        GetCore()->LogEvent(fits ? event::Warning : event::Error, event::Kofax,
+                            text::fromPath(file.filename().native()), CMsg::Text(msg::BadIndexFile));
     }
-    done = done && together.sync();
+    if (!fits || (done && complete.empty())) {
+        known.facts = source.opened();
+        return drop();
+    }
+    rest += index.rest;
+    done = done && platform::SyncTogether::settle();
     if (!done && IsNews(file))
         GetCore()->LogEvent(event::Error, event::Kofax, text::fromPath(file.filename().native()),
                             CMsg::Text(msg::IndexNotSpooled));
     if (!done || !ReplaceIndex(source, file, rest)) {
         logger.error(file.native(), " is read again: ", std::strerror(errno));
-        return spooled.Remove();
+        return drop();
     }
-    PublishSpooled();
+    for (const Path& hidden : spooled) Publish(hidden);
     if (m_settings->IsBackupIndex()) BackupIndex(file.filename(), complete);
     for (const KofaxBatch& batch : index.batches)
         if (batch.isComplete())
@@ -132,36 +138,44 @@ void CKofaxEngine::ProcessIndex(const Path& file) {
                              text::fromBytes(batch[Entry::BatchClass]), int(batch.entries.size())));
 }
 
-bool CKofaxEngine::Spool(const KofaxBatch& batch, const std::string& text, const std::string& time,
-                         const platform::SourceFile& index, filing::Outputs& spooled) {
-    const std::string start = SpoolName(batch[Entry::BatchClass]) + time + "_";
+bool CKofaxEngine::Spool(const KofaxBatch& batch, std::string_view text, const platform::SourceFile& index,
+                         std::vector<Path>& spooled) {
+    const std::string start = SpoolName(batch[Entry::BatchClass]) + m_spoolTime + "_";
     const Path& folder = GetSettings().indexInput;
     Path file;
-    for (int number = 0; file.empty(); ++number) {
-        const std::string name = start + std::to_string(number) + ".txt";
+    while (file.empty()) {
+        const std::string name = start + std::to_string(m_spoolNumber++) + ".txt";
         const Path hidden = folder / ("." + name + HiddenEnding(index.opened()));
         if (!platform::fileFacts(folder / name) && !platform::fileFacts(hidden)) file = hidden;
     }
     if (!platform::writeFile(file, platform::bytesOf(text), platform::folderMode)) return false;
-    spooled.Add(folder, file);
+    spooled.push_back(file);
     return true;
 }
 
 // What was spooled is hidden until it is out of its index: where a server is killed between the two, it must
 // neither get lost nor be signed twice.
+void CKofaxEngine::Publish(const Path& hidden) {
+    const std::string name = hidden.filename();
+    platform::moveNoReplace(hidden, GetSettings().indexInput / name.substr(1, name.rfind(".txt") + 3));
+}
+
+// Of a server that was killed.
 void CKofaxEngine::PublishSpooled() {
-    const Path& folder = GetSettings().indexInput;
-    const std::vector<Path> files = platform::hiddenFiles(folder, spooledEnding);
+    const std::vector<Path> files = platform::hiddenFiles(GetSettings().indexInput, spooledEnding);
     if (files.empty()) return;
-    std::vector<std::string> unread;  // the endings of what will be spooled anew
+    std::set<std::string> unread;  // the endings of what will be spooled anew
     for (const Path& index : FilesIn(m_indexes, GetSettings().indexExtension))
-        if (const auto facts = platform::fileFacts(index)) unread.push_back(HiddenEnding(*facts));
+        if (const auto facts = platform::fileFacts(index)) unread.insert(HiddenEnding(*facts));
     for (const Path& file : files) {
+        if (GetState() == EngineStopped) return;
         const std::string name = file.filename();
-        if (std::ranges::any_of(unread, [&](const std::string& ending) { return name.ends_with(ending); }))
+        const size_t ending = name.rfind(".txt");
+        if (ending == name.npos) continue;
+        if (unread.contains(name.substr(ending + 4)))
             ::unlink(file.c_str());
         else
-            platform::moveNoReplace(file, folder / name.substr(1, name.rfind(".txt") + 3));
+            Publish(file);
     }
 }
 
@@ -190,19 +204,22 @@ void CKofaxEngine::BackupIndex(const Path& name, const std::string& text) {
 }
 
 CBatchEngine::Index CKofaxEngine::Read(const platform::SourceFile& index, Batch& batch) {
-    const std::string content = ContentOf(index.content());
-    NamedFiles files(GetSettings().input);
-    for (const std::string_view line : KofaxEntriesOf(content)) {
+    const auto content = platform::readFile(index.content(), KofaxIndex::mostBytes);
+    if (!content) return errno == EFBIG ? Index::Invalid : Index::Nothing;
+    bool isValid = true;
+    ForEachKofaxEntry(platform::textOf(*content), [&](std::string_view line) {
         const auto entry = Entry::ParseLine(line);
         // Who writes index files must not reach what lies elsewhere.
-        const auto file = entry ? files.Find(entry->values[Entry::DocumentPath]) : std::nullopt;
-        if (!file) return Index::Invalid;
+        const auto file = entry ? Names().Find(entry->values[Entry::DocumentPath]) : std::nullopt;
+        if (!file) return isValid = false;
         if (batch.documents.empty()) {
             batch.name = text::fromBytes(entry->values[Entry::BatchName]);
             batch.operatorName = text::fromBytes(entry->values[Entry::OperatorName]);
             batch.size = entry->batchSize();
         }
         batch.documents.emplace_back(*file);
-    }
+        return true;
+    });
+    if (!isValid) return Index::Invalid;
     return batch.documents.empty() ? Index::Nothing : Index::Whole;
 }

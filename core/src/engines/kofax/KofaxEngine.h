@@ -19,8 +19,9 @@ private:
     Index Read(const platform::SourceFile& index, Batch& batch) override;
 
     void ProcessIndex(const platform::Path& file);
-    bool Spool(const KofaxBatch& batch, const std::string& text, const std::string& time,
-               const platform::SourceFile& index, filing::Outputs& spooled);
+    bool Spool(const KofaxBatch& batch, std::string_view text, const platform::SourceFile& index,
+               std::vector<platform::Path>& spooled);
+    void Publish(const platform::Path& hidden);
     void PublishSpooled();
     bool ReplaceIndex(const platform::SourceFile& index, const platform::Path& file, const std::string& rest);
     void BackupIndex(const platform::Path& name, const std::string& text);
@@ -28,5 +29,11 @@ private:
     CKofaxEngineDescriptor* m_settings = nullptr;  // part of the base's configuration
     platform::Path m_indexes;
     std::chrono::steady_clock::time_point m_next{};
-    std::map<platform::Path, size_t> m_invalid;  // entries of index files that the operator was told of
+    struct Known {
+        platform::FileFacts facts{};  // when nothing in it was to be spooled: until it changes, nothing is
+        size_t invalid = 0;           // entries that the operator was told of
+    };
+    std::map<platform::Path, Known> m_known;  // by index file
+    std::string m_spoolTime;  // part of the names of spool files, as is the number of the next
+    int m_spoolNumber = 0;
 };

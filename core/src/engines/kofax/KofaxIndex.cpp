@@ -8,12 +8,13 @@
 #include "core/src/vocabulary/Texts.h"
 
 int KofaxIndexEntry::batchSize() const {
-    return int(std::clamp(std::strtol(values[BatchSize].c_str(), nullptr, 10), 0L, long(INT32_MAX)));
+    const std::string digits(values[BatchSize].substr(0, 20));
+    return int(std::clamp(std::strtol(digits.c_str(), nullptr, 10), 0L, long(INT32_MAX)));
 }
 
 std::optional<KofaxIndexEntry> KofaxIndexEntry::ParseLine(std::string_view text) {
     KofaxIndexEntry entry;
-    for (std::string& value : entry.values) {
+    for (std::string_view& value : entry.values) {
         const size_t start = text.find('"'), end = start == text.npos ? start : text.find('"', start + 1);
         if (end == text.npos) break;
         value = text.substr(start + 1, end - start - 1);
@@ -24,23 +25,25 @@ std::optional<KofaxIndexEntry> KofaxIndexEntry::ParseLine(std::string_view text)
     return entry;
 }
 
-std::vector<std::string_view> KofaxEntriesOf(std::string_view index) {
-    std::vector<std::string_view> entries;
-    for (std::string_view line : LinesOf(index)) {
+void ForEachKofaxEntry(std::string_view index, const std::function<bool(std::string_view)>& take) {
+    while (!index.empty()) {
+        std::string_view line = TakeLine(index);
         for (size_t end; (end = line.find("\"\"")) != line.npos; line.remove_prefix(end + 1))
-            entries.push_back(line.substr(0, end + 1));
-        if (!line.empty()) entries.push_back(line);
+            if (!take(line.substr(0, end + 1))) return;
+        if (!line.empty() && !take(line)) return;
     }
-    return entries;
 }
 
 KofaxIndex::KofaxIndex(std::string_view text) {
     std::map<wxString, size_t> known;
-    for (const std::string_view part : KofaxEntriesOf(text)) {
-        auto entry = KofaxIndexEntry::ParseLine(part);
+    ForEachKofaxEntry(text, [&](std::string_view part) {
+        const auto entry = KofaxIndexEntry::ParseLine(part);
         if (!entry) {
-            invalid.push_back(part);
-            continue;
+            ++invalid;
+            rest.append(part);
+            // The last line may still be on its way: what is appended belongs to it.
+            if (part.end() != text.end()) rest.push_back('\n');
+            return true;
         }
         const wxString name = cordelapi::text::fromBytes(entry->values[KofaxIndexEntry::BatchName]).Lower();
         const auto [batch, isNew] = known.emplace(name, batches.size());
@@ -48,11 +51,12 @@ KofaxIndex::KofaxIndex(std::string_view text) {
             batch->second = batches.size();
             batches.emplace_back();
         }
-        batches[batch->second].entries.push_back(std::move(*entry));
-    }
+        batches[batch->second].entries.push_back(*entry);
+        return true;
+    });
 }
 
-std::string KofaxBatch::text() const {
+bool KofaxBatch::AppendTo(std::string& text) const {
     using Entry = KofaxIndexEntry;
     static constexpr std::pair<const char*, Entry::Position> labels[] = {
         {"{Dokument-ID}", Entry::DocumentId},
@@ -63,7 +67,7 @@ std::string KofaxBatch::text() const {
         {"{Dokumentenklassenname}", Entry::DocumentClass},
         {"{Stapelgroesse}", Entry::BatchSize}};
     const KofaxIndexEntry& first = entries.front();
-    std::string text;
+    const std::string size = std::to_string(first.batchSize());
     const auto add = [&](std::string_view value, char end) { (((text += '"') += value) += '"') += end; };
     for (const KofaxIndexEntry& entry : entries) {
         add(first.values[Entry::BatchClass], ',');
@@ -71,11 +75,10 @@ std::string KofaxBatch::text() const {
         for (const auto& [label, position] : labels) {
             const bool isOwn = position == Entry::DocumentId || position == Entry::DocumentClass;
             add(label, ',');
-            add(position == Entry::BatchSize ? std::to_string(first.batchSize())
-                                             : (isOwn ? entry : first).values[position],
-                ',');
+            add(position == Entry::BatchSize ? size : (isOwn ? entry : first).values[position], ',');
         }
         add(entry.values[Entry::DocumentPath], '\n');
+        if (text.size() > KofaxIndex::mostBytes) return false;
     }
-    return text;
+    return true;
 }

@@ -3,13 +3,14 @@
 #include <wx/string.h>
 
 #include <array>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 // One document in a text index of Kofax Capture: values in double quotes, with labels between them. Values
-// are octets and stay as they are.
+// are octets, stay as they are, and are part of the text that was read.
 struct KofaxIndexEntry {
     enum Position {
         BatchClass = 0,
@@ -23,31 +24,37 @@ struct KofaxIndexEntry {
         DocumentPath = 16,
         Positions
     };
-    std::array<std::string, Positions> values;
+    std::array<std::string_view, Positions> values;
 
     int batchSize() const;
     // Nothing unless batch class, document and its class and path are named.
     static std::optional<KofaxIndexEntry> ParseLine(std::string_view text);
 };
 
-// The entries of an index file, still as text. One line may hold several.
-std::vector<std::string_view> KofaxEntriesOf(std::string_view index);
+// Hands over the entries of an index file, still as text, until `take` answers false. One line may hold
+// several.
+void ForEachKofaxEntry(std::string_view index, const std::function<bool(std::string_view)>& take);
 
 // Entries of the same batch name in any case. What it says of the batch itself counts from the first. When a
 // batch is complete, the next entry of its name begins another one.
 struct KofaxBatch {
     std::vector<KofaxIndexEntry> entries;
 
-    const std::string& operator[](KofaxIndexEntry::Position position) const {
+    std::string_view operator[](KofaxIndexEntry::Position position) const {
         return entries.front().values[position];
     }
     bool isComplete() const { return int(entries.size()) == entries.front().batchSize(); }
-    std::string text() const;  // as an index file
+    // Appends its entries as those of an index file. False when that gets longer than such a file may be:
+    // each repeats what the first one says.
+    bool AppendTo(std::string& text) const;
 };
 
 struct KofaxIndex {
+    static constexpr size_t mostBytes = 64 << 20;  // some 200,000 documents
+
     std::vector<KofaxBatch> batches;
-    std::vector<std::string_view> invalid;  // what is no entry; part of the text that was read
+    size_t invalid = 0;  // parts that are no entry
+    std::string rest;    // these parts, in lines
 
     explicit KofaxIndex(std::string_view text);
 };

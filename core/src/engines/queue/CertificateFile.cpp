@@ -1,9 +1,11 @@
 #include "core/src/engines/queue/CertificateFile.h"
 
 #include "platform/Certificates.h"
+#include "platform/TargetFile.h"
 
 bool SaveCertificate(const platform::Path& file, platform::ByteView certificate) {
-    return !certificate.empty() && platform::writeFile(file, certificate);
+    const platform::TargetFile place(file.parent_path(), file);
+    return place && !certificate.empty() && platform::writeFile(place.path(), certificate);
 }
 
 bool IsCertificateFile(const platform::Path& file) {

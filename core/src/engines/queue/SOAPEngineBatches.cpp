@@ -61,11 +61,9 @@ void CSOAPEngine::SignItems(const QueueTask& head, std::vector<BatchItem>& items
     batch.task.token = head.token;
     batch.remoteTask = head.remote;
 
-    // After the first step the service answers for all of its documents, in their order.
-    const bool allSigned = std::ranges::all_of(items, &BatchItem::isSigned);
     std::vector<BatchItem*> asked;
     for (BatchItem& item : items) {
-        if (allSigned || (head.remote.IsFirst() && item.isSigned)) {
+        if (item.isSigned) {
             RemoteSigner::EndDialogue(item.task);
             continue;
         }
@@ -73,13 +71,12 @@ void CSOAPEngine::SignItems(const QueueTask& head, std::vector<BatchItem>& items
         item.task.beforePlaced = [&item](const platform::Path& copy) { item.claim.Announce(copy); };
         batch.items.emplace_back().task = item.task;
     }
-    if (allSigned && !items.empty()) {
+    if (asked.empty() && !items.empty()) {
         result.result = Signed;
         return;
     }
     SignRemoteBatch(&batch, &result);
     for (size_t i = 0; i < asked.size(); ++i) {
-        if (asked[i]->isSigned) continue;
         const CRemoteSignBatchItem& outcome = batch.items[i];
         asked[i]->isSigned = !outcome.signedFile.empty();
         asked[i]->errorCode = outcome.errorCode;

@@ -112,7 +112,7 @@ CSignMeConnector::CSignMeConnector()
 
 int CSignMeConnector::Ask(const Operation& operation, const CRemoteSignInput& input, int fields,
                           CRemoteSignResult& result) {
-    result = Request(operation, RequestOf(operation.action, input, fields, GetLogin()));
+    result = Request(operation, RequestOf(operation.action, input, fields, GetLogin()), input.documents);
     if (result.use2fapp) result.userSessionSalt = confirmsInApp;
     return result.success ? EngineSuccess : EngineUnsupported;
 }
