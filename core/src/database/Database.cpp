@@ -58,8 +58,13 @@ bool IsAway(const std::exception& error) {
     const std::string state = StateOf(error);
     // Not every driver has a state for it. "IM": there is no such data source.
     if (dynamic_cast<const NotConnected*>(&error)) return !state.starts_with("IM");
-    // Unreachable, out of time, shut down or given up by the database.
-    return state.starts_with("08") || state.starts_with("HYT") || state.starts_with("57");
+    // Unreachable or shut down.
+    return state.starts_with("08") || state.starts_with("57P") || state == "HYT01";
+}
+
+bool IsOutOfTime(const std::exception& error) {
+    const std::string state = StateOf(error);
+    return state == "HYT00" || state == "57014";  // PostgreSQL has one of its own
 }
 
 long long Integer(const Row& row, const std::string& column, long long missing) {

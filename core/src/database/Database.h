@@ -27,6 +27,8 @@ std::string ConnectionText(const wxString& dsn, const wxString& user, const wxSt
 std::string ErrorText(const std::exception& error);
 // Whether the database can't be reached now, as while it is maintained. A wrong password looks the same.
 bool IsAway(const std::exception& error);
+// Whether a statement took too long, as for a row that somebody has locked. Others may go on.
+bool IsOutOfTime(const std::exception& error);
 
 // What a query found, by the names of its columns; nothing for NULL. Drivers write numbers as text, too.
 using Row = std::map<std::string, std::optional<std::string>>;
