@@ -6,74 +6,155 @@
 
 #include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
+#include "tests/lab/Background.h"
 #include "tests/lab/Postgres.h"
 #include "tests/lab/Server.h"
 
 using namespace std::chrono_literals;
 using testing::Contains;
+using testing::Not;
 
-TEST_F(Core, NodesSignTheFilesThatTheirTasksName) {
-    lab::Postgres postgres;
-    const auto pdf = [this](const char* name) { return (m_home / name).string(); };
-    for (const char* name : {"a.pdf", "b.pdf", "c.pdf"})
-        lab::writeFile(pdf(name), platform::bytesOf(lab::onePagePdf(name)));
-    ::chmod(pdf("a.pdf").c_str(), 0640);
-    postgres.sql(
-        "CREATE TABLE sites (id int, name text); CREATE TABLE queues (id int, name text, comment text);"
-        "CREATE TABLE engines (id int, name text, comment text, statusid int);"
-        "CREATE TABLE tasks (id bigint, engineid int, queueid int, filename text, statusid int);"
-        "INSERT INTO sites VALUES (1, 'Berlin'); INSERT INTO queues VALUES (7, 'Finance', 'north'), (8, 'X', "
-        "NULL);"
-        "INSERT INTO engines VALUES (2, 'Node', NULL, 1);"
-        "INSERT INTO tasks VALUES (1, 2, 7, '" +
-        pdf("a.pdf") + "', 1), (2, 2, 9, '" + pdf("missing.pdf") + "', 1), (3, 3, 7, '" + pdf("b.pdf") +
-        "', 1), (4, 2, 7, '" + pdf("b.pdf") + "', 2)");
-    const auto statuses = [&](const std::string& expected) {
+namespace {
+
+class Node : public Core {
+protected:
+    Node() {
+        m_postgres.sql(
+            "CREATE TABLE sites (id int, name text); CREATE TABLE queues (id int, name text, comment text);"
+            "CREATE TABLE engines (id int, name text, comment text, statusid int);"
+            "CREATE TABLE tasks (id bigint, engineid int, queueid int, filename text, statusid int);"
+            "INSERT INTO sites VALUES (1, 'Berlin'); INSERT INTO queues VALUES (7, 'Finance', 'north'), "
+            "(8, 'X', NULL); INSERT INTO engines VALUES (2, 'Node', NULL, 1)");
+    }
+
+    void Serve(const std::string& signature = "") {
+        const std::string config =
+            "<configuration><core><operationmode>QMPRO</operationmode><cspmode>WINDOWS_CERTSTORE</cspmode>"
+            "<signature><mapping><pdf>PDF_SIG</pdf></mapping>" +
+            signature +
+            "</signature><session><autostart><active>true</active><certificate>C1</certificate>"
+            "<searchstrategy>VALID_FIRST_CERT</searchstrategy></autostart></session></core><quillmarkpro>"
+            "<site-id>1</site-id><node-id>2</node-id><queuedatabase><dsn>" +
+            m_postgres.dsn() + "</dsn><user>" + m_postgres.user + "</user><password type='none'>" +
+            m_postgres.password + "</password></queuedatabase></quillmarkpro></configuration>";
+        ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(config)));
+        m_core->StartApp(true);
+    }
+    // Hands in a file.
+    void Add(int id, const std::string& file) const {
+        m_postgres.sql("INSERT INTO tasks VALUES (" + std::to_string(id) + ", 2, 7, '" + file + "', 1)");
+    }
+    std::string Pdf(const std::string& name) const {
+        lab::writeFile(m_home / name, platform::bytesOf(lab::onePagePdf(name)));
+        return m_home / name;
+    }
+    // Of all tasks, in their order.
+    void Become(const std::string& expected) const {
         std::string found;
         for (int i = 0; i < 500 && found != expected; ++i) {
             std::this_thread::sleep_for(20ms);
-            found = postgres.sql("SELECT string_agg(statusid::text, '' ORDER BY id) FROM tasks");
+            found = m_postgres.sql("SELECT string_agg(statusid::text, '' ORDER BY id) FROM tasks");
             found = found.substr(0, found.find('\n'));
         }
         EXPECT_EQ(found, expected);
-    };
-    const std::string config =
-        "<configuration><core><operationmode>QMPRO</operationmode><cspmode>WINDOWS_CERTSTORE</cspmode>"
-        "<signature><mapping><pdf>PDF_SIG</pdf></mapping></signature><session><autostart><active>true</"
-        "active>"
-        "<searchstrategy>VALID_FIRST_CERT</searchstrategy></autostart></session></core><quillmarkpro>"
-        "<site-id>1</site-id><node-id>2</node-id><queuedatabase><dsn>" +
-        postgres.dsn() + "</dsn><user>" + postgres.user + "</user><password type='none'>" +
-        postgres.password + "</password></queuedatabase></quillmarkpro></configuration>";
-    ASSERT_TRUE(platform::writeFile(m_home / "config2.xml", platform::bytesOf(config)));
-    m_core->StartApp(true);
+    }
+
+    lab::Postgres m_postgres;
+};
+
+}
+
+TEST_F(Node, SignsTheFilesThatItsTasksName) {
+    const std::string a = Pdf("a.pdf"), b = Pdf("b.pdf"), c = Pdf("c.pdf");
+    ::chmod(a.c_str(), 0640);
+    m_postgres.sql("INSERT INTO tasks VALUES (1, 2, 7, '" + a + "', 1), (2, 2, 9, '" +
+                   (m_home / "missing.pdf").string() + "', 1), (3, 3, 7, '" + b + "', 1), (4, 2, 7, '" + b +
+                   "', 2)");
+    ASSERT_NO_FATAL_FAILURE(Serve());
     ASSERT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
-    statuses("3412");
-    EXPECT_TRUE(lab::pdfSignaturesValid(pdf("a.pdf")));
-    EXPECT_EQ(std::filesystem::status(pdf("a.pdf")).permissions(), std::filesystem::perms(0640));
+    Become("3412");
+    EXPECT_TRUE(lab::pdfSignaturesValid(a));
+    EXPECT_EQ(std::filesystem::status(a).permissions(), std::filesystem::perms(0640));
 
     // Away for a while, and then it refuses what became of a document: it's signed once.
-    postgres.stop();
+    m_postgres.stop();
     std::this_thread::sleep_for(2500ms);
-    postgres.start();
-    postgres.sql(
+    m_postgres.start();
+    m_postgres.sql(
         "CREATE FUNCTION refuse() RETURNS trigger AS $$ BEGIN RAISE 'no'; END $$ LANGUAGE plpgsql;"
         "CREATE TRIGGER refusing BEFORE UPDATE ON tasks EXECUTE FUNCTION refuse();"
         "INSERT INTO tasks VALUES (5, 2, 7, '" +
-        pdf("c.pdf") + "', 1)");
-    for (int i = 0; !lab::pdfWholeAndSigned(pdf("c.pdf")) && i < 100; ++i) std::this_thread::sleep_for(100ms);
+        c + "', 1)");
+    for (int i = 0; !lab::pdfWholeAndSigned(c) && i < 100; ++i) std::this_thread::sleep_for(100ms);
     std::this_thread::sleep_for(2500ms);
-    postgres.sql("DROP TRIGGER refusing ON tasks");
-    statuses("34123");
-    EXPECT_TRUE(lab::pdfSignaturesValid(pdf("c.pdf"), 1));
+    m_postgres.sql("DROP TRIGGER refusing ON tasks");
+    Become("34123");
+    EXPECT_TRUE(lab::pdfSignaturesValid(c, 1));
 
     m_core->Pause();
-    EXPECT_EQ(postgres.sql("SELECT statusid FROM engines"), "4\n");
+    EXPECT_EQ(m_postgres.sql("SELECT statusid FROM engines"), "4\n");
     m_core->Stop();
-    EXPECT_EQ(postgres.sql("SELECT statusid FROM engines"), "3\n");
+    EXPECT_EQ(m_postgres.sql("SELECT statusid FROM engines"), "3\n");
     m_core.reset();
-    EXPECT_EQ(postgres.sql("SELECT statusid FROM engines"), "1\n");
+    EXPECT_EQ(m_postgres.sql("SELECT statusid FROM engines"), "1\n");
     EXPECT_THAT(m_events.messages, Contains(CMsg::Format(msg::TaskReceived, "Finance(north)", 1)));
     EXPECT_THAT(m_events.messages, Contains(CMsg::Format(msg::TaskReceived, "<unknown>", 2)));
     EXPECT_EQ(std::ranges::count(m_events.messages, CMsg::Text(msg::NodeDatabaseError)), 1);
+}
+
+// A share that is away comes back; other folders that aren't there don't.
+TEST_F(Node, PathsThatLeadNowhereFail) {
+    namespace fs = std::filesystem;
+    fs::create_directories(m_home / "share");
+    fs::create_directories(m_home / "real");
+    fs::create_symlink(m_home / "real", m_home / "link");
+    Pdf("real/a.pdf");
+    Add(1, "a.pdf");
+    Add(2, m_home / "nowhere/a.pdf");
+    Add(3, m_home / "link/a.pdf");
+    Add(4, m_home / "share/new/a.pdf");
+    Add(5, "");
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    Become("44414");
+    std::this_thread::sleep_for(3s);
+    const auto messages = m_events.messages;
+    for (int id = 1; id <= 5; ++id)
+        EXPECT_LE(std::ranges::count(messages, CMsg::Format(msg::TaskReceived, "Finance(north)", id)), 1);
+    EXPECT_EQ(std::ranges::count(messages, CMsg::Text(msg::TaskLeadsNowhere)), 4);
+    fs::create_directories(m_home / "share/new");
+    Pdf("share/new/a.pdf");
+    Become("44434");
+}
+
+// Another server has signed the second document since the tasks were read.
+TEST_F(Node, TasksAreTakenAsTheyAreByThen) {
+    struct Other : ILogTarget {
+        const lab::Postgres* postgres = nullptr;
+        void Initialize(IEngineHost*) override {}
+        void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+            if (message == CMsg::Format(msg::TaskReceived, "Finance(north)", 1))
+                postgres->sql("UPDATE tasks SET statusid = 3 WHERE id = 2");
+        }
+    } other;
+    other.postgres = &m_postgres;
+    Add(1, Pdf("a.pdf"));
+    Add(2, Pdf("b.pdf"));
+    m_core->RegisterEventLogger(&other);
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    Become("33");
+    m_core.reset();
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "a.pdf", 1));
+    EXPECT_FALSE(lab::pdfSignaturesValid(m_home / "b.pdf", 1));
+}
+
+TEST_F(Node, SaysWhyItSignsNothingRemotely) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    ASSERT_NO_FATAL_FAILURE(
+        Serve("<remotesignature><activated>true</activated><serviceendpoint><port>" +
+              std::to_string(gateway.port()) +
+              "</port></serviceendpoint><account><username>user</username><password>secret"
+              "</password></account></remotesignature>"));
+    EXPECT_NE(m_core->GetStatus(), QuillmarkCore::Running);
+    EXPECT_THAT(m_events.messages, Contains(CMsg::Text(msg::OnlySignsLocally)));
+    EXPECT_THAT(m_events.messages, Not(Contains(CMsg::Text(msg::SessionNotStarted))));
 }

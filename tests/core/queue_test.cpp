@@ -1,8 +1,11 @@
 // Documents that a front end hands in by a PostgreSQL database, reached as in an installation.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 
+#include <fstream>
 #include <regex>
 #include <thread>
 
@@ -13,6 +16,7 @@
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
 #include "tests/lab/FailingSync.h"
+#include "tests/lab/FullDisk.h"
 #include "tests/lab/Server.h"
 #include "tests/lab/TaskQueue.h"
 
@@ -48,7 +52,9 @@ protected:
     void Serve(bool severalServers = false, const std::string& signature = "") {
         const std::string config =
             "<configuration><core><operationmode>SOAP</operationmode><cspmode>WINDOWS_CERTSTORE</cspmode>"
-            "<signature><mapping><pdf>PDF_SIG</pdf><binary>SMIME_DETACHED</binary></mapping>" +
+            "<signature><mapping><pdf>PDF_SIG</pdf><image>CONVERT_IMAGE</image><binary>SMIME_DETACHED</"
+            "binary>"
+            "</mapping>" +
             signature +
             "</signature>"
             "<session><autostart><active>true</active><certificate>C1</"
@@ -64,10 +70,10 @@ protected:
         settings.SetPassword(lab::Postgres::password);
     }
     // The service is reached by this gateway.
-    void ServeRemotely(const lab::Background& gateway) {
+    void ServeRemotely(const lab::Background& gateway, const std::string& connector = "SIGNME") {
         CSOAPEngineWorker::second = 100ms;
-        Serve(false, "<remotesignature><activated>true</activated><serviceendpoint><port>" +
-                         std::to_string(gateway.port()) +
+        Serve(false, "<remotesignature><activated>true</activated><connector>" + connector +
+                         "</connector><serviceendpoint><port>" + std::to_string(gateway.port()) +
                          "</port></serviceendpoint><account><username>user</username><password>secret"
                          "</password></account></remotesignature>");
     }
@@ -89,6 +95,14 @@ protected:
         for (int i = 0; Row(id) != expected && i < 300; ++i) std::this_thread::sleep_for(50ms);
         EXPECT_EQ(Row(id), expected) << id << ": " << Row(id, "remotemsg");
     }
+    // The database doesn't take these changes of rows, until TakeAll.
+    void Refuse(const std::string& changes, const std::string& state) const {
+        Sql("CREATE FUNCTION refuse() RETURNS trigger AS $$ BEGIN RAISE SQLSTATE '" + state +
+            "'; END $$ LANGUAGE plpgsql;"
+            "CREATE TRIGGER refusing BEFORE UPDATE ON tasks FOR EACH ROW WHEN (" +
+            changes + ") EXECUTE FUNCTION refuse()");
+    }
+    void TakeAll() const { Sql("DROP TRIGGER refusing ON tasks; DROP FUNCTION refuse"); }
 
     std::vector<std::string> HiddenFiles() const {
         std::vector<std::string> found;
@@ -257,12 +271,13 @@ TEST_F(Queue, DocumentsOfKilledServersAreNotSignedAgain) {
     for (const char* name : {"signed.pdf", "unsigned.pdf"}) {
         TaskClaim claim(spool, name[0] == 's' ? 1 : 2);
         fs::copy_file(spool / name, spool / ".copy");
-        ASSERT_TRUE(claim.Announce(spool / ".copy"));
+        ASSERT_TRUE(claim.Announce(spool / ".copy", spool / name, spool / name));
         if (name[0] == 's') fs::rename(spool / ".copy", spool / name);
         fs::remove(spool / ".copy");
     }
     // Front ends have deleted the row of one, and the other was killed when its row said all.
-    for (const int task : {98, 99}) ASSERT_TRUE(TaskClaim(spool, task).Announce(spool / "signed.pdf"));
+    const fs::path pdf = spool / "signed.pdf";
+    for (const int task : {98, 99}) ASSERT_TRUE(TaskClaim(spool, task).Announce(pdf, pdf, pdf));
     Sql("INSERT INTO tasks (id, engineid, statusid) VALUES (99, 7, 6)");
     const TaskClaim alive(spool, 3);
     Sql("UPDATE tasks SET statusid = 4 WHERE id < 3; UPDATE tasks SET statusid = 3 WHERE id = 3");
@@ -273,7 +288,7 @@ TEST_F(Queue, DocumentsOfKilledServersAreNotSignedAgain) {
     EXPECT_EQ(SignaturesIn(spool / "unsigned.pdf"), 1);
     EXPECT_EQ(Row(3), "3\n");
     m_core->Stop();
-    EXPECT_EQ(HiddenFiles(), std::vector<std::string>{".task-3.processing"});
+    EXPECT_EQ(HiddenFiles(), std::vector<std::string>{".task-3.claim"});
 }
 
 // Two servers had read the row as ready. One was killed with it, and then the other tries to claim it.
@@ -283,7 +298,7 @@ TEST_F(Queue, LateClaimsLeaveWhatAKilledServerHasSigned) {
     tables.add(1, "a.pdf", "signed");
     {
         TaskClaim killed(spool, 1);
-        ASSERT_TRUE(killed.Announce(spool / "a.pdf"));
+        ASSERT_TRUE(killed.Announce(spool / "a.pdf", spool / "a.pdf", spool / "a.pdf"));
     }
     Sql("CREATE SEQUENCE tries; CREATE FUNCTION skip() RETURNS trigger AS "
         "$$ BEGIN PERFORM nextval('tries'); RETURN NULL; END $$ LANGUAGE plpgsql;"
@@ -357,8 +372,7 @@ TEST_F(Queue, ServersOutlastTheirDatabaseButNotAWrongConfiguration) {
 // A result that the database refuses is told later; the document is not signed again meanwhile.
 TEST_F(Queue, SignsOnceWhatTheDatabaseDoesNotTakeBack) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
-    Sql("CREATE FUNCTION refuse() RETURNS trigger AS $$ BEGIN RAISE 'no'; END $$ LANGUAGE plpgsql;"
-        "CREATE TRIGGER refusing BEFORE UPDATE ON tasks EXECUTE FUNCTION refuse()");
+    Refuse("TRUE", "P0001");
     CSOAPEngineWorker::second = 50ms;
     tables.add(1, "a.pdf", lab::onePagePdf("page"));
     ASSERT_NO_FATAL_FAILURE(Serve());
@@ -366,9 +380,127 @@ TEST_F(Queue, SignsOnceWhatTheDatabaseDoesNotTakeBack) {
         std::this_thread::sleep_for(10ms);
     std::this_thread::sleep_for(500ms);
     EXPECT_EQ(Row(1), "2\n");
-    Sql("DROP TRIGGER refusing ON tasks; DROP FUNCTION refuse");
+    TakeAll();
     EXPECT_THAT(Result(1), StartsWith("6|0|"));
     EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
+}
+
+// The row can't say so when the server ends.
+TEST_F(Queue, ConvertedImagesOfKilledServersAreNotSignedAgain) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path pdf = m_home / "spool/a.tif.pdf";
+    lab::writeFile(m_home / "page.pgm", platform::bytesOf("P5 20 20 255\n" + std::string(400, 'x')));
+    ASSERT_EQ(lab::run({"ppm2tiff", m_home / "page.pgm", m_home / "page.tif"}).code, 0);
+    tables.add(1, "a.tif", Text(m_home / "page.tif"));
+    Refuse("TRUE", "P0001");
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    for (int i = 0; !fs::exists(pdf) && i < 1000; ++i) std::this_thread::sleep_for(10ms);
+    m_core->Stop();
+    TakeAll();
+    const auto before = platform::fileFacts(pdf);
+    m_core->Start(true);
+    EXPECT_EQ(Result(1), "6|0|\n");
+    EXPECT_EQ(before, platform::fileFacts(pdf));
+    m_core->Stop();
+    EXPECT_THAT(HiddenFiles(), IsEmpty());
+    EXPECT_FALSE(fs::exists(m_home / "spool/a.tif.p7s"));
+}
+
+// Whoever may write to the spool folder would have a document taken for signed, or keep the server from it.
+TEST_F(Queue, OnlyTheServerSaysWhatIsSigned) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path spool = m_home / "spool";
+    tables.add(1, "a.pdf", lab::onePagePdf("page"));
+    tables.add(2, "b.pdf", lab::onePagePdf("page"));
+    fs::create_hard_link(spool / "a.pdf", spool / ".task-1.signed");
+    fs::copy_file(spool / "b.pdf", spool / ".task-2.claim");
+    const platform::Descriptor folder(spool.c_str(), O_RDONLY | O_DIRECTORY),
+        claim((spool / ".task-2.claim").c_str(), O_RDONLY);
+    ASSERT_EQ(::flock(folder, LOCK_EX), 0);
+    ASSERT_EQ(::flock(claim, LOCK_EX), 0);
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    for (const int id : {1, 2}) EXPECT_THAT(Result(id), StartsWith("6|0|"));
+    for (const char* name : {"a.pdf", "b.pdf"}) EXPECT_EQ(SignaturesIn(spool / name), 1) << name;
+    m_core->Stop();
+    EXPECT_EQ(Sql("SELECT statusid FROM engines"), "1\n");
+}
+
+// While they are being signed, one gets a newer version, and one is taken back.
+TEST_F(Queue, SignsDocumentsAsTheyAreByThen) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path spool = m_home / "spool";
+    struct Client : ILogTarget {
+        fs::path newer;
+        std::set<wxString> seen;
+        void Initialize(IEngineHost*) override {}
+        void LogEvent(event::Severity, event::Module, const wxString& file,
+                      const wxString& message) override {
+            const bool isOpened = message.StartsWith(CMsg::Text(msg::DocumentHash).BeforeFirst('%'));
+            if (!isOpened || !seen.insert(file).second) return;
+            if (file.EndsWith("/a.pdf"))
+                fs::rename(newer, file.utf8_string());
+            else
+                fs::remove(file.utf8_string());
+        }
+    } client;
+    client.newer = m_home / "newer.pdf";
+    lab::writeFile(client.newer, platform::bytesOf(lab::onePagePdf("newer")));
+    tables.add(1, "a.pdf", lab::onePagePdf("older"));
+    tables.add(2, "b.pdf", lab::onePagePdf("page"));
+    m_core->RegisterEventLogger(&client);
+    CSOAPEngineWorker::second = 100ms;
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    EXPECT_THAT(Result(1), StartsWith("6|0|"));
+    EXPECT_THAT(Text(spool / "a.pdf"), HasSubstr("newer"));
+    EXPECT_TRUE(lab::pdfSignaturesValid(spool / "a.pdf", 1));
+    EXPECT_THAT(Result(2), StartsWith("7|"));
+    EXPECT_FALSE(fs::exists(spool / "b.pdf"));
+    EXPECT_EQ(std::ranges::count(m_events.messages, CMsg::Format(msg::TaskQueued, "a.pdf", 1)), 2);
+    m_core.reset();
+}
+
+TEST_F(Queue, DocumentsWaitForRoom) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path spool = m_home / "spool";
+    const lab::FullDisk disk(spool);
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    fs::remove(spool / ".rest");
+    for (int i = 0; i < 15; ++i) tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"));
+    std::ofstream(spool / ".rest") << std::string(5 << 20, 'x');
+    CSOAPEngineWorker::second = 100ms;
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    std::this_thread::sleep_for(1s);
+    EXPECT_EQ(tables.count(QueueTask::Failed), 0);
+    EXPECT_EQ(tables.count(QueueTask::Processed), 0);
+    disk.makeRoom();
+    EXPECT_TRUE(tables.finishes(15));
+    EXPECT_EQ(std::ranges::count(m_events.messages, CMsg::Text(msg::DiskFull)), 1);
+}
+
+// Its database gives up a statement for a row that a client has locked.
+TEST_F(Queue, OneLockedRowHoldsUpNoOther) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    for (int i = 1; i <= 3; ++i) tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"));
+    Refuse("NEW.id = 3", "57014");
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    for (const int id : {1, 2}) EXPECT_THAT(Result(id), StartsWith("6|0|"));
+    EXPECT_EQ(Row(3), "2\n");
+    TakeAll();
+    EXPECT_THAT(Result(3), StartsWith("6|0|"));
+    EXPECT_EQ(SignaturesIn(m_home / "spool/3.pdf"), 1);
+}
+
+TEST_F(Queue, BatchesThatTheServiceDoesNotTakeSayWhy) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    tables.add(1, "a.pdf", lab::onePagePdf("page"), {{"batchtoken", "b"}});
+    Sql("UPDATE tasks SET statusid = 20; INSERT INTO tasks (id, engineid, statusid, batchtoken, "
+        "batchsigning) VALUES (2, 7, 2, 'b', 1)");
+    ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway, "SWISSCOM"));
+    const std::string reason = CMsg::Text(msg::RemoteTakesNoBatches).utf8_string();
+    EXPECT_THAT(Result(2), HasSubstr(reason));
+    Becomes(1, QueueTask::BatchFailed);
+    EXPECT_EQ(Row(1, "remotemsg"), reason + "\n");
 }
 
 // The client would send it again, and get a second signature.
@@ -385,10 +517,7 @@ TEST_F(Queue, WhatHasItsPlaceIsNotReportedAsFailed) {
 TEST_F(Queue, MessagesReachDatabasesThatLackTheirCharacters) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
     tables.add(1, "a.pdf", "");
-    Sql("CREATE FUNCTION refuse() RETURNS trigger AS $$ BEGIN RAISE SQLSTATE '22P05'; END $$ LANGUAGE "
-        "plpgsql;"
-        "CREATE TRIGGER refusing BEFORE UPDATE ON tasks FOR EACH ROW WHEN (NEW.remotemsg LIKE '%ł%') "
-        "EXECUTE FUNCTION refuse()");
+    Refuse("NEW.remotemsg LIKE '%ł%'", "22P05");
     CSOAPNodeDescriptor settings;
     Reach(settings);
     QueueDatabase queue(settings, false);
@@ -396,7 +525,7 @@ TEST_F(Queue, MessagesReachDatabasesThatLackTheirCharacters) {
     EXPECT_ANY_THROW(queue.UpdateDocumentStatus(1, QueueTask::Failed, 0, message));
     queue.UpdateDocumentStatus(1, QueueTask::Failed, 0, message);
     EXPECT_EQ(Row(1, "statusid, remotemsg"), "7|Fehler für Michal\n");
-    Sql("DROP TRIGGER refusing ON tasks; DROP FUNCTION refuse");
+    TakeAll();
 }
 
 // The token of a task says what its signer does.
@@ -425,7 +554,8 @@ TEST_F(Queue, RemoteSignersAreAskedStepByStep) {
         "remotesignpwdata) VALUES (10, 7, 2, 'tan', 'mine', 1, 'user', 'secret')");
     // A server was killed when it had signed this batch and its rows didn't say so yet.
     add(21, "", "killed");
-    ASSERT_TRUE(TaskClaim(m_home / "spool", 21).Announce(m_home / "spool/21.pdf"));
+    const fs::path signedPdf = m_home / "spool/21.pdf";
+    ASSERT_TRUE(TaskClaim(m_home / "spool", 21).Announce(signedPdf, signedPdf, signedPdf));
     TaskClaim(m_home / "spool", 20);
     Sql("UPDATE tasks SET statusid = 20 WHERE id = 21");
     Sql("INSERT INTO tasks (id, engineid, statusid, batchtoken, batchsigning) VALUES (20, 7, 4, 'killed', "
@@ -516,8 +646,8 @@ TEST_F(Queue, ATanIsSentOnce) {
     Becomes(1, QueueTask::TanNeeded);
     // The signer was on holiday, which makes nothing abandoned.
     const auto old = fs::file_time_type::clock::now() - std::chrono::hours(24 * 8);
-    const std::vector<std::string> waiting = HiddenFiles();
     m_core->Stop();
+    const std::vector<std::string> waiting = HiddenFiles();
     for (const std::string& name : waiting) fs::last_write_time(m_home / "spool" / name, old);
     m_core->Start(true);
     std::this_thread::sleep_for(300ms);

@@ -272,7 +272,10 @@ unsigned QuillmarkCore::BringUpEngine(EngineControl::Start& start, bool silent, 
              CMsg::Format(msg::EngineInitialized, engine->GetEngineName()));
     if (engine->Initialize(this) != EngineSuccess) return msg::EngineNotInitialized;
     if (!start.IsWanted()) return 0;  // no PIN for a session that nobody wants
-    return engine->Start(silent, pin) == EngineSuccess ? 0 : msg::SessionNotStarted;
+    const int answer = engine->Start(silent, pin);
+    return answer == EngineSuccess         ? 0
+           : answer == EngineMisconfigured ? msg::EngineNotInitialized  // it has said why
+                                           : msg::SessionNotStarted;
 } catch (const std::exception& error) {  // such as no thread left
     logger.error("the engine can't start: ", error.what());
     return msg::SessionNotStarted;

@@ -14,8 +14,10 @@ AbandonableThread::~AbandonableThread() {
 }
 
 void AbandonableThread::Begin(std::packaged_task<void()> work) {
-    const std::lock_guard lock(m_state->mutex);
-    m_state->work = std::move(work);
+    {
+        const std::lock_guard lock(m_state->mutex);
+        m_state->work = std::move(work);
+    }
     m_state->changed.notify_one();
 }
 

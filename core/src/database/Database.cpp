@@ -7,6 +7,7 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/database/AbandonableThread.h"
+#include "platform/Log.h"
 
 namespace text = cordelapi::text;
 using namespace std::chrono_literals;
@@ -14,6 +15,8 @@ using namespace std::chrono_literals;
 namespace database {
 
 namespace {
+
+const platform::Logger logger("Quillmark.Database");
 
 // A sound database needs a fraction of this. The second is also told to the database, so that it gives up by
 // itself, and not only we.
@@ -55,8 +58,13 @@ bool IsAway(const std::exception& error) {
     const std::string state = StateOf(error);
     // Not every driver has a state for it. "IM": there is no such data source.
     if (dynamic_cast<const NotConnected*>(&error)) return !state.starts_with("IM");
-    // Unreachable, out of time, shut down or given up by the database.
-    return state.starts_with("08") || state.starts_with("HYT") || state.starts_with("57");
+    // Unreachable or shut down.
+    return state.starts_with("08") || state.starts_with("57P") || state == "HYT01";
+}
+
+bool IsOutOfTime(const std::exception& error) {
+    const std::string state = StateOf(error);
+    return state == "HYT00" || state == "57014";  // PostgreSQL has one of its own
 }
 
 long long Integer(const Row& row, const std::string& column, long long missing) {
@@ -222,6 +230,7 @@ Connection::Connection(wxString dsn, wxString user, wxString password)
     : m_dsn(std::move(dsn)), m_user(std::move(user)), m_password(std::move(password)) {}
 
 Connection::~Connection() {
+    AwaitSent();
     Drop();
 }
 
@@ -232,10 +241,13 @@ void Connection::EndWithin(std::chrono::milliseconds time) {
 // Drivers may wait for an answer for ever, and nothing interrupts all of them. So another thread works with
 // them, which is left to itself when the time is over.
 template <class Work>
-auto Connection::InTime(std::chrono::seconds limit, Work work) {
-    const auto end = Clock::now() + limit;
+auto Connection::Begin(Work work) {
     if (!m_thread) m_thread = std::make_unique<AbandonableThread>();
-    auto answer = m_thread->Do(std::move(work));
+    return m_thread->Do(std::move(work));
+}
+
+template <class Result>
+Result Connection::Await(std::future<Result> answer, Clock::time_point end) {
     while (answer.wait_for(100ms) != std::future_status::ready)
         if (Clock::now() >= std::min(end, m_end.load())) {
             m_thread.reset();
@@ -246,17 +258,24 @@ auto Connection::InTime(std::chrono::seconds limit, Work work) {
 }
 
 template <class Work>
+auto Connection::BeginInSession(Work work) {
+    if (!m_session)
+        m_session = Await(Begin([source = ConnectionText(m_dsn, m_user, m_password)] {
+                              return std::make_shared<Session>(source);
+                          }),
+                          Clock::now() + timeToConnect + grace);
+    return Begin([session = m_session, work = std::move(work)]() mutable {
+        const auto own = std::move(session);  // given back before anybody hears of the end
+        return work(*own);
+    });
+}
+
+template <class Work>
 auto Connection::Use(Work work) {
     const std::lock_guard lock(m_mutex);
+    AwaitSent();
     try {
-        if (!m_session)
-            m_session = InTime(timeToConnect + grace, [source = ConnectionText(m_dsn, m_user, m_password)] {
-                return std::make_shared<Session>(source);
-            });
-        return InTime(timeForStatement + grace, [session = m_session, work = std::move(work)]() mutable {
-            const auto own = std::move(session);  // given back before anybody hears of the end
-            return work(*own);
-        });
+        return Await(BeginInSession(std::move(work)), Clock::now() + timeForStatement + grace);
     } catch (const std::exception& error) {
         const std::string state = StateOf(error);
         m_isLatin1 |=
@@ -270,7 +289,8 @@ auto Connection::Use(Work work) {
 void Connection::Drop() {
     if (!m_session) return;
     try {
-        InTime(grace, [session = std::exchange(m_session, nullptr)]() mutable { session.reset(); });
+        Await(Begin([session = std::exchange(m_session, nullptr)]() mutable { session.reset(); }),
+              Clock::now() + grace);
     } catch (const std::exception&) {  // its thread ends it
     }
 }
@@ -284,6 +304,27 @@ long long Connection::Execute(const std::string& text, const std::vector<Value>&
     return Use([text, values = m_isLatin1 ? Latin1(values) : values](Session& session) {
         return session.Execute(text, values);
     });
+}
+
+void Connection::Send(const std::string& text, const std::vector<Value>& values) {
+    const std::lock_guard lock(m_mutex);
+    AwaitSent();
+    try {
+        m_sent = BeginInSession([text, values](Session& session) { session.Execute(text, values); });
+        m_sentBy = Clock::now() + timeForStatement + grace;
+    } catch (const std::exception& error) {
+        logger.error("not written: ", ErrorText(error));
+    }
+}
+
+void Connection::AwaitSent() {
+    if (!m_sent.valid()) return;
+    try {
+        Await(std::move(m_sent), m_sentBy);
+    } catch (const std::exception& error) {
+        logger.error("not written: ", ErrorText(error));
+        Drop();
+    }
 }
 
 void Connection::Query(const std::string& text, const std::vector<Value>& values,

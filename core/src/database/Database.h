@@ -7,6 +7,7 @@
 #include <chrono>
 #include <exception>
 #include <functional>
+#include <future>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -26,6 +27,8 @@ std::string ConnectionText(const wxString& dsn, const wxString& user, const wxSt
 std::string ErrorText(const std::exception& error);
 // Whether the database can't be reached now, as while it is maintained. A wrong password looks the same.
 bool IsAway(const std::exception& error);
+// Whether a statement took too long, as for a row that somebody has locked. Others may go on.
+bool IsOutOfTime(const std::exception& error);
 
 // What a query found, by the names of its columns; nothing for NULL. Drivers write numbers as text, too.
 using Row = std::map<std::string, std::optional<std::string>>;
@@ -46,6 +49,8 @@ public:
     void Open();  // only for those who want to know now
     // Binds the values to the parameters in their order. Tells how many rows were changed.
     long long Execute(const std::string& statement, const std::vector<Value>& values = {});
+    // The same without waiting for its end: what is asked next does that. A failure is only logged.
+    void Send(const std::string& statement, const std::vector<Value>& values);
     void Query(const std::string& statement, const std::vector<Value>& values,
                const std::function<void(const Row&)>& onRow);
     // All that `work` does to the database, or nothing when it throws.
@@ -60,15 +65,22 @@ private:
     class Session;
 
     template <class Work>
-    auto InTime(std::chrono::seconds limit, Work work);
+    auto Begin(Work work);
+    template <class Result>
+    Result Await(std::future<Result> answer, Clock::time_point end);
+    template <class Work>
+    auto BeginInSession(Work work);
     template <class Work>
     auto Use(Work work);
+    void AwaitSent();
     void Drop();
 
     const wxString m_dsn, m_user, m_password;
     std::recursive_mutex m_mutex;
     std::unique_ptr<AbandonableThread> m_thread;
     std::shared_ptr<Session> m_session;  // also the thread's, while it works
+    std::future<void> m_sent;
+    Clock::time_point m_sentBy{};  // then it counts as away
     std::atomic<Clock::time_point> m_end = Clock::time_point::max();
     bool m_isLatin1 = false;  // it may lack other characters
 };

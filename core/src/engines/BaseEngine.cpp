@@ -146,6 +146,11 @@ bool CBaseEngine::NeedsTANTransmission() const {
     return connector && connector->NeedsTANTransmition();
 }
 
+int CBaseEngine::RefuseRemoteSigning() const {
+    m_core->LogEvent(event::Fatal, event::Configuration, CMsg::Text(msg::OnlySignsLocally));
+    return EngineMisconfigured;
+}
+
 int CBaseEngine::InSession(SignResultDescriptor& result, const std::function<SigningOutcome()>& work) {
     SigningOutcome outcome{EngineNotRunning, LeftInPlace};
     {

@@ -71,6 +71,10 @@ protected:
     Quillmark::Configuration::CConfiguration* GetConfig() const { return m_config.get(); }
     SignatureSettings& GetSignatureSettings() const { return m_documents->GetSettings(); }
 
+    // For engines that sign with this server's own key only: what Start answers, with an event, where a
+    // remote service is to sign.
+    int RefuseRemoteSigning() const;
+
     // For a worker in the middle of a batch: waits while the engine is paused. False: it was stopped.
     bool WaitWhilePaused() const { return m_progress.WaitWhilePaused(); }
 

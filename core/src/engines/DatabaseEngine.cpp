@@ -7,11 +7,13 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/database/Database.h"
+#include "core/src/filing/Filing.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
+using platform::Path;
 
 namespace {
 
@@ -21,10 +23,14 @@ const platform::Logger logger("Quillmark.DatabaseEngine");
 constexpr std::chrono::seconds longestUnfinished{1};
 constexpr size_t mostUnfinished = 256;  // each has a file open, and few at a time cost many syncs
 
+constexpr std::chrono::seconds shortestWait{5}, longestWait{600};
+// What is refused may have taken long, as for a row that somebody has locked. All others get ten times that.
+constexpr int shareOfOthers = 10;
+
 }
 
 std::string DatabaseEngine::StartFailure(const std::exception& error) {
-    if (database::IsAway(error)) GetCore()->SetWaiting(true);
+    if (database::IsAway(error) || database::IsOutOfTime(error)) GetCore()->SetWaiting(true);
     return database::ErrorText(error);
 }
 
@@ -32,10 +38,58 @@ bool DatabaseEngine::IsUnreported(long long task) const {
     return std::ranges::count(m_finished, task, &Document::task) > 0;
 }
 
+void DatabaseEngine::Pause::GoOn(Clock::duration atLeast) {
+    length = std::max(atLeast, std::clamp<Clock::duration>(2 * length, shortestWait, longestWait));
+    until = Clock::now() + length;
+}
+
+size_t DatabaseEngine::CountWaiting() const {
+    return m_waiting.size() + size_t(std::ranges::count_if(m_finished, [](const Document& document) {
+               return document.nextReport != Clock::time_point();
+           }));
+}
+
+bool DatabaseEngine::IsWaiting(const Path& file) {
+    if (!file.has_filename()) return false;
+    for (const Path& entry : {file.parent_path(), file}) {
+        const auto found = m_waiting.find(entry);
+        if (found == m_waiting.end()) continue;
+        if (Clock::now() < found->second.until) return true;
+        if (!filing::CanWrite({file.parent_path(), file}, found->second.size)) {
+            found->second.GoOn({});
+            return true;
+        }
+        m_waiting.erase(found);
+    }
+    return false;
+}
+
+void DatabaseEngine::LetWait(const Path& file, Clock::duration atLeast) {
+    // Those whose rows have gone.
+    std::erase_if(m_waiting,
+                  [now = Clock::now()](const auto& entry) { return entry.second.until + longestWait < now; });
+    m_waiting[file].GoOn(atLeast);
+}
+
+bool DatabaseEngine::WaitsForFolder(const Path& file, uint64_t size) {
+    const platform::TargetFile place(file.parent_path(), file);
+    const bool takesOthers = filing::CanWrite(place, 0);
+    if (takesOthers && filing::CanWrite(place, size)) return false;
+    const int problem = errno;
+    const bool isFull = problem == ENOSPC || problem == EDQUOT;
+    const Path entry = takesOthers ? file : file.parent_path();
+    logger.error(file.parent_path().native(), " takes no documents: ", std::strerror(problem));
+    GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
+                        CMsg::Text(isFull ? msg::DiskFull : msg::OutputPathNotMade));
+    LetWait(entry);
+    m_waiting[entry].size = takesOthers ? size : 0;
+    return true;
+}
+
 void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
     SignResultDescriptor& result = document.result;
     const wxString source = task.document.getSourcefile();
-    const platform::Path file = task.document.getSourcePath();
+    const Path& file = document.file;
     if (document.claim.HasSigned(file)) {
         logger.info(file.native(), " was signed before the server ended");
         result.result = Signed;
@@ -51,11 +105,26 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
         GetCore()->LogEvent(event::Error, event::Signature, source, CMsg::Text(msg::NotSignable));
         result.result = Failed;
     }
+    if (task.converted) ::unlink(task.document.getSourcePath().c_str());
+    if (result.result == Failed || result.result == LeftInPlace) Judge(document);
     if (result.result != LeftInPlace && !IsSigned(result) && result.message.empty())
         result.message = CMsg::Text(msg::NotSignable);
-    if (task.converted) ::unlink(task.document.getSourcePath().c_str());
-    if (document.staged && !document.claim.Announce(document.staged.copy))
+    if (document.staged &&
+        !document.claim.Announce(document.staged.copy, text::path(document.staged.target), file))
         logger.debug(file.native(), " would be signed again after a crash: ", std::strerror(errno));
+}
+
+// Whether a document that wasn't signed is tried again after a pause. An engine that doesn't run has tried
+// nothing.
+void DatabaseEngine::Judge(Document& document) {
+    if (GetState() != EngineRunning) return;
+    const auto facts = platform::fileFacts(document.file);
+    if (!IsWaiting(document.file) && !WaitsForFolder(document.file, facts ? facts->size : 0)) {
+        if (document.result.result != LeftInPlace) return;
+        LetWait(document.file);
+    }
+    document.result = {};
+    document.result.result = LeftInPlace;
 }
 
 void DatabaseEngine::Add(Document document) {
@@ -67,33 +136,36 @@ void DatabaseEngine::Add(Document document) {
 void DatabaseEngine::FinishDocuments() {
     m_written = Clock::now();
     if (m_finished.empty()) return;
-    const auto fail = [](Document* document) {
-        if (document->result.result == LeftInPlace) return;  // stopped before it was its turn
-        document->result.result = Failed;
-        document->result.message = CMsg::Text(msg::CopyNotPlaced);
-    };
     // A signed copy replaces its source, so it must be whole on the disk before.
     const bool whole = platform::SyncTogether::settle();
     std::vector<Document*> placed;
     for (Document& document : m_finished) {
         if (!document.staged) continue;
-        if (whole && Place(document.staged, &document.result) == EngineSuccess)
+        if (!whole) document.result.result = LeftInPlace;
+        if (whole && Place(document.staged, &document.result) == EngineSuccess) {
             placed.push_back(&document);
-        else
-            fail(&document);
+            continue;
+        }
         document.staged.Drop();
+        if (document.result.result == Failed) document.result.message = CMsg::Text(msg::CopyNotPlaced);
+        Judge(document);
     }
     // What has its place is signed, whatever its row says, and a client that reads "failed" sends it again.
     bool isSafe = platform::SyncTogether::settle();
     for (int attempts = 2; !isSafe && attempts > 0; --attempts) {
         for (const Document* document : placed)
-            platform::syncFolder(platform::Path(text::path(document->staged.target)).parent_path());
+            platform::syncFolder(Path(text::path(document->staged.target)).parent_path());
         isSafe = platform::SyncTogether::settle();
     }
-    if (!isSafe) std::ranges::for_each(placed, fail);
+    if (!isSafe)
+        for (Document* document : placed) {
+            document->result.result = Failed;
+            document->result.message = CMsg::Text(msg::CopyNotPlaced);
+        }
     bool away = false;  // each attempt to reach it may take minutes
-    std::erase_if(m_finished, [&away](Document& document) {
-        if (away) return false;
+    std::erase_if(m_finished, [&](Document& document) {
+        const auto start = Clock::now();
+        if (away || start < document.nextReport) return false;
         try {
             document.report(document.result);
             document.claim.End();
@@ -101,6 +173,7 @@ void DatabaseEngine::FinishDocuments() {
         } catch (const std::exception& error) {
             logger.error("a result waits for the database: ", database::ErrorText(error));
             away = database::IsAway(error);
+            document.nextReport = Clock::now() + shareOfOthers * (Clock::now() - start);
             return false;
         }
     });

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/engines/TaskClaim.h"
 #include "core/src/vocabulary/TaskDescriptor.h"
@@ -14,6 +16,8 @@ public:
     void FinishDocuments();
 
 protected:
+    using Clock = std::chrono::steady_clock;
+
     // What the database may take for the last words of an engine that stops.
     static constexpr std::chrono::seconds farewell{10};
 
@@ -23,10 +27,12 @@ protected:
     // Of a task whose row doesn't tell its result yet.
     struct Document {
         long long task;
-        TaskClaim claim;
+        platform::Path file;
+        TaskClaim claim{};
         SignResultDescriptor result{};
         std::function<void(const SignResultDescriptor&)> report{};  // into the row; throws when that fails
         StagedDocument staged{};
+        Clock::time_point nextReport{};
     };
 
     static bool IsSigned(const SignResultDescriptor& result) {
@@ -34,13 +40,28 @@ protected:
     }
     // Its row isn't up to date, so it must not be taken for a new one.
     bool IsUnreported(long long task) const;
+    // Those that the database may name again though it isn't their turn.
+    size_t CountWaiting() const;
+    bool IsWaiting(const platform::Path& file);
+    void LetWait(const platform::Path& file, Clock::duration atLeast = {});
+    // What can't be written now is no fault of its document, which waits. That is told once.
+    bool WaitsForFolder(const platform::Path& file, uint64_t size);
     // Unless that was done before the server was killed.
     void SignInPlace(CTaskDescriptor& task, Document& document);
     // Its turn to be placed and reported comes soon.
     void Add(Document document);
 
 private:
-    using Clock = std::chrono::steady_clock;
+    struct Pause {
+        Clock::time_point until;
+        Clock::duration length{};
+        uint64_t size = 0;  // of what must find room
+
+        void GoOn(Clock::duration atLeast);
+    };
+    void Judge(Document& document);
+
     std::vector<Document> m_finished;
+    std::map<platform::Path, Pause> m_waiting;  // documents, and folders that take none at all
     Clock::time_point m_written{};
 };

@@ -107,7 +107,8 @@ int RemoteSigner::DoNextStep(const CTaskDescriptor& task, SignResultDescriptor& 
 SigningOutcome RemoteSigner::SignBatch(CRemoteSignBatch& batch, SignResultDescriptor& result) {
     const auto* connector = GetConnector();
     if (!connector || !connector->IsBatchSigningSupported()) {
-        m_core.LogEvent(event::Error, event::Signature, CMsg::Text(msg::RemoteTakesNoBatches));
+        result.message = CMsg::Text(msg::RemoteTakesNoBatches);
+        m_core.LogEvent(event::Error, event::Signature, result.message);
         return {EngineUnsupported, Failed};
     }
     const auto started = steady_clock::now();

@@ -92,10 +92,7 @@ int CBatchEngine::Start(bool silent, const wxString& pin) {
     EndWork();
     m_incomplete.clear();
     m_postponed.clear();
-    if (IsRemoteSigning()) {
-        logger.error("batches of capture systems can't be signed by a remote signing service");
-        return EngineMisconfigured;
-    }
+    if (IsRemoteSigning()) return RefuseRemoteSigning();
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
     BeginWork(

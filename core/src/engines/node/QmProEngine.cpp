@@ -1,6 +1,9 @@
 #include "core/src/engines/node/QmProEngine.h"
 
+#include <cerrno>
+
 #include "core/src/config/Configuration.h"
+#include "core/src/filing/Filing.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "core/src/vocabulary/Texts.h"
@@ -14,6 +17,22 @@ namespace {
 const platform::Logger logger("Quillmark.QmProEngine");
 
 enum TaskStatus { Waiting = 1, TaskSigned = 3, TaskFailed = 4 };
+
+// Whether a path that somebody has named leads to a place for a signed document. A folder that is missing
+// where others lie doesn't come back by itself; one of a network share does, whose mount point is empty.
+enum class Way { Open, Away, None };
+Way WayTo(const platform::Path& file) {
+    if (!file.is_absolute() || !file.has_filename()) return Way::None;
+    if (filing::PlaceOf("", file))
+        return filing::IsWritableFolder(file.parent_path()) ? Way::Open : Way::None;
+    for (const int problem : {ELOOP, EACCES, EPERM, ENAMETOOLONG})
+        if (errno == problem) return Way::None;
+    if (errno != ENOENT) return Way::Away;
+    platform::Path folder = file.parent_path();
+    while (!platform::fileFacts(folder)) folder = folder.parent_path();
+    std::error_code unknown;
+    return std::filesystem::is_empty(folder, unknown) ? Way::Away : Way::None;
+}
 
 }
 
@@ -105,6 +124,7 @@ wxString CQmProEngine::GetQueueName(long long queue) const {
 }
 
 int CQmProEngine::Start(bool silent, const wxString& pin) {
+    if (IsRemoteSigning()) return RefuseRemoteSigning();
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
     if (!m_worker) {
@@ -177,15 +197,37 @@ std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
     return tasks;
 }
 
+// Another server may have signed it before we had its claim.
+bool CQmProEngine::IsStillWaiting(long long task) {
+    bool isWaiting = false;
+    try {
+        m_database->Query("SELECT statusid FROM tasks WHERE id = :id", {task},
+                          [&](const database::Row& row) { isWaiting = Integer(row, "statusid") == Waiting; });
+    } catch (const std::exception& error) {
+        logger.error("task ", task, " could not be claimed: ", database::ErrorText(error));
+    }
+    return isWaiting;
+}
+
 void CQmProEngine::SignDocument(const Task& row) {
-    Document document{row.id, TaskClaim(row.file.parent_path(), row.id)};
-    if (!document.claim) return;
+    if (IsWaiting(row.file)) return;
+    Document document{row.id, row.file};
     CTaskDescriptor task;
     task.document.processFile(row.file);
     const wxString file = task.document.getSourcefile();
-    GetCore()->LogEvent(event::Success, event::Signature, file,
-                        CMsg::Format(msg::TaskReceived, GetQueueName(row.queue), int(row.id)));
-    SignInPlace(task, document);
+    const Way way = WayTo(row.file);
+    if (way == Way::Away && WaitsForFolder(row.file, 0)) return;
+    if (way == Way::None) {
+        document.result.result = Failed;
+        GetCore()->LogEvent(event::Error, event::Signature, file, CMsg::Text(msg::TaskLeadsNowhere));
+    } else {
+        document.claim = TaskClaim(row.file.parent_path(), row.id);
+        if (!document.claim) return;
+        if (!IsStillWaiting(row.id)) return document.claim.GiveBack();
+        GetCore()->LogEvent(event::Success, event::Signature, file,
+                            CMsg::Format(msg::TaskReceived, GetQueueName(row.queue), int(row.id)));
+        SignInPlace(task, document);
+    }
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
         if (result.result == LeftInPlace) return;
         m_database->Execute("UPDATE tasks SET statusid = :status WHERE id = :id",

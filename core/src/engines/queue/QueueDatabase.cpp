@@ -1,5 +1,7 @@
 #include "core/src/engines/queue/QueueDatabase.h"
 
+#include <utility>
+
 #include "apiext/src/Text.h"
 #include "core/src/vocabulary/EventWords.h"
 
@@ -197,10 +199,19 @@ bool QueueDatabase::IsUnfinished(long long task) {
     return unfinished;
 }
 
-bool QueueDatabase::UpdateDocumentStatusSave(const QueueTask& task) {
+bool QueueDatabase::UpdateDocumentStatusSave(QueueTask& task) {
+    const int read = std::exchange(task.status, QueueTask::Claimed);
     return m_connection.Execute(
                "UPDATE tasks SET statusid = :claimed, processed = :now WHERE id = :id AND statusid = :read",
-               {QueueTask::Claimed, Now(), task.id, task.status}) == 1;
+               {QueueTask::Claimed, Now(), task.id, read}) == 1;
+}
+
+// Whatever holds it up, it never comes after a result.
+void QueueDatabase::ShowInWork(const QueueTask& task) {
+    m_connection.Send(
+        "UPDATE tasks SET statusid = :status, remotemsg = '', processresult = 0, processed = :now "
+        "WHERE id = :id AND statusid = :read",
+        {QueueTask::InWork, Now(), task.id, task.status});
 }
 
 void QueueDatabase::UpdateDocumentStatus(long long task, int status, int result, const wxString& message) {

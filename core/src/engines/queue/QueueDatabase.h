@@ -85,7 +85,8 @@ public:
     bool IsUnfinished(long long task);
 
     // Of several servers that try, one succeeds.
-    bool UpdateDocumentStatusSave(const QueueTask& task);
+    bool UpdateDocumentStatusSave(QueueTask& task);
+    void ShowInWork(const QueueTask& task);  // signing needn't wait for that
     void UpdateDocumentStatus(long long task, int status, int result = 0, const wxString& message = "");
     // What the next step of a remote signature needs.
     void UpdateDocuStatusSetProcess(long long task, int status, const CRemoteSignTaskDescriptor& step,

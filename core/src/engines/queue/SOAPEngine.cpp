@@ -8,6 +8,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/queue/CertificateFile.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
+#include "core/src/filing/Filing.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
@@ -22,6 +23,7 @@ namespace {
 const platform::Logger logger("Quillmark.CSOAPEngine");
 
 constexpr std::chrono::minutes lastRunPause{1};
+constexpr const char* presenceFile = ".servers";
 
 }
 
@@ -59,13 +61,25 @@ int CSOAPEngine::Initialize(IEngineHost* core) {
     return EngineSuccess;
 }
 
+void CSOAPEngine::Join() {
+    const platform::Path file = m_spool / presenceFile;
+    for (int attempt = 0; attempt < 10; ++attempt) {
+        m_presence = platform::openOwnFile(file).opened;
+        if (m_presence < 0) return;
+        ::flock(m_presence, LOCK_SH);  // waits for one that is just clearing the row, and deletes the file
+        const auto held = platform::fileFacts(m_presence), named = platform::fileFacts(file);
+        if (held && named && held->isSameFile(*named)) return;
+    }
+}
+
 void CSOAPEngine::Leave() {
     const bool hasRun = m_presence >= 0;
-    if (!hasRun) m_presence = platform::Descriptor(m_spool.c_str(), O_RDONLY | O_DIRECTORY);
+    if (!hasRun) Join();
     const bool isLast = m_presence < 0 || ::flock(m_presence, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
     if (isLast) UpdateEngineStatus(QueueDatabase::Stopped);
     if (isLast && hasRun && !DeleteSignCertFile())
         logger.warn("the file of the signing certificate could not be deleted");
+    if (isLast) ::unlink((m_spool / presenceFile).c_str());
     m_presence = platform::Descriptor();
 }
 
@@ -108,7 +122,7 @@ bool CSOAPEngine::RetrieveEngine() {
         }
         log(event::Success, *engine.spoolFolder,
             CMsg::Format(msg::QueueConnected, *engine.name, *engine.spoolFolder));
-        m_spool = SettingPath(*engine.spoolFolder);
+        m_spool = filing::FolderOf(*engine.spoolFolder).lexically_normal();
         m_certificateFile = engine.certificateFile;
         return true;
     } catch (const std::exception& error) {
@@ -158,8 +172,7 @@ int CSOAPEngine::Start(bool silent, const wxString& pin) {
                             CMsg::Format(msg::SpoolFolderMissing, folder));
         return EngineMisconfigured;
     }
-    m_presence = platform::Descriptor(m_spool.c_str(), O_RDONLY | O_DIRECTORY);
-    ::flock(m_presence, LOCK_SH);  // waits for one that is just clearing the row
+    Join();
     SaveSignCertToFile();
     UpdateEngineStatus(QueueDatabase::Running);
     m_worker->start();

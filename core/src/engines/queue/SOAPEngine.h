@@ -38,6 +38,7 @@ private:
     void UpdateEngineStatus(QueueDatabase::EngineStatus status);
     QueueDatabase::Server DescribeServer() const;
     // Several servers may work for one row. The last one clears what it says of them.
+    void Join();
     void Leave();
     bool SaveSignCertToFile();
     bool DeleteSignCertFile();
@@ -47,7 +48,9 @@ private:
     bool Take(QueueTask& row, TaskClaim& claim);
     bool ReadAgain(QueueTask& abandoned);  // false: it's no longer in that state
     void Tidy();
+    platform::Path FileOf(const QueueTask& task) const;
     std::optional<CTaskDescriptor> BuildTask(const QueueTask& task) const;
+    void DropWaiting(std::vector<QueueTask>& tasks);  // whose turn it isn't
 
     // Where a remote service signs.
     // Beyond the first: the signer has answered, or may have.
@@ -78,11 +81,10 @@ private:
     platform::Path m_spool;
     wxString m_certificateFile;
     bool m_hasSavedCertificate = false;
-    platform::Descriptor m_presence;  // the spool folder, with a lock that all running servers share
+    platform::Descriptor m_presence;  // a file there, with a lock that all running servers share
     std::unique_ptr<CSOAPEngineWorker> m_worker;
 
     // The worker's.
-    using Clock = std::chrono::steady_clock;
     Clock::time_point m_lastRun{}, m_nextLookForAbandoned{}, m_nextTidying{};
     Clock::time_point m_serviceBack{};  // until then waiting signatures are left alone
     bool m_asksForSignatures = false;

@@ -68,7 +68,10 @@ void CSOAPEngine::SignItems(const QueueTask& head, std::vector<BatchItem>& items
             continue;
         }
         asked.push_back(&item);
-        item.task.beforePlaced = [&item](const platform::Path& copy) { item.claim.Announce(copy); };
+        item.task.beforePlaced = [&item](const platform::Path& copy) {
+            const platform::Path& file = item.task.document.getSourcePath();
+            item.claim.Announce(copy, file, file);
+        };
         batch.items.emplace_back().task = item.task;
     }
     if (asked.empty() && !items.empty()) {
@@ -80,7 +83,7 @@ void CSOAPEngine::SignItems(const QueueTask& head, std::vector<BatchItem>& items
         const CRemoteSignBatchItem& outcome = batch.items[i];
         asked[i]->isSigned = !outcome.signedFile.empty();
         asked[i]->errorCode = outcome.errorCode;
-        asked[i]->message = outcome.errorDescr;
+        asked[i]->message = outcome.errorCode ? outcome.errorDescr : result.message;
     }
 }
 

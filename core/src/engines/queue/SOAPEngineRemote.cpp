@@ -60,7 +60,9 @@ void CSOAPEngine::SignRemotely(QueueTask row, CTaskDescriptor& task, Document& d
         document.result.result = Signed;
         RemoteSigner::EndDialogue(task);
     } else {
-        task.beforePlaced = [&claim = document.claim](const platform::Path& copy) { claim.Announce(copy); };
+        task.beforePlaced = [&claim = document.claim, &file = document.file](const platform::Path& copy) {
+            claim.Announce(copy, file, file);
+        };
         SignRemote(&task, &row.remote, &document.result);
         EndStep(task.document.getSourcefile(), document.result);
     }

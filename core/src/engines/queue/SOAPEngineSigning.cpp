@@ -36,18 +36,33 @@ wxString Companion(const Path& spool, const wxString& name) {
 
 std::vector<QueueTask> CSOAPEngine::NextTasks(int limit) {
     std::vector<QueueTask> tasks = NextRemoteSteps(limit);
-    std::ranges::move(m_database->SelectTasks(QueueTask::Ready, limit), std::back_inserter(tasks));
+    std::vector<QueueTask> ready = m_database->SelectTasks(QueueTask::Ready, limit + int(CountWaiting()));
+    DropWaiting(ready);
+    if (ready.size() > size_t(limit)) ready.resize(size_t(limit));
+    std::ranges::move(ready, std::back_inserter(tasks));
     if (Clock::now() >= m_nextLookForAbandoned)
         std::ranges::move(AbandonedTasks(), std::back_inserter(tasks));
     if (Clock::now() >= m_nextTidying) Tidy();
-    std::erase_if(tasks, [this](const QueueTask& task) { return IsUnreported(task.id); });
+    DropWaiting(tasks);
     return tasks;
+}
+
+// If it lies in the spool folder.
+Path CSOAPEngine::FileOf(const QueueTask& row) const {
+    return m_spool / text::path(row.localFilename);
+}
+
+void CSOAPEngine::DropWaiting(std::vector<QueueTask>& tasks) {
+    const bool noneWaits = CountWaiting() == 0;
+    std::erase_if(tasks, [&](const QueueTask& task) {
+        return IsUnreported(task.id) || (!noneWaits && IsWaiting(FileOf(task)));
+    });
 }
 
 // Drops what servers that were killed have left beside documents whose rows need it no more: front ends
 // delete rows whenever they like.
 void CSOAPEngine::Tidy() {
-    for (const long long task : TaskClaim::SignedIn(m_spool)) {
+    for (const long long task : TaskClaim::In(m_spool)) {
         TaskClaim claim(m_spool, task);
         if (!claim) continue;
         if (m_database->IsUnfinished(task))
@@ -97,6 +112,7 @@ bool CSOAPEngine::ReadAgain(QueueTask& abandoned) {
 
 bool CSOAPEngine::Take(QueueTask& row, TaskClaim& claim) {
     if (!claim) return false;
+    const auto start = Clock::now();
     try {
         if ((row.IsTaken() && !ReadAgain(row)) ||
             (m_settings->IsMultiEngineModus() && !m_database->UpdateDocumentStatusSave(row))) {
@@ -107,22 +123,20 @@ bool CSOAPEngine::Take(QueueTask& row, TaskClaim& claim) {
     } catch (const std::exception& error) {
         // Perhaps the row is ours now; then it is found as an abandoned one.
         logger.error("task ", row.id, " could not be claimed: ", database::ErrorText(error));
+        if (database::IsOutOfTime(error)) LetWait(FileOf(row), 10 * (Clock::now() - start));
         return false;
     }
-    try {
-        m_database->UpdateDocumentStatus(row.id, QueueTask::InWork);
-    } catch (const std::exception& error) {
-        logger.error("task ", row.id, " is not shown as in work: ", database::ErrorText(error));
-    }
+    m_database->ShowInWork(row);
     return true;
 }
 
 bool CSOAPEngine::SignDocument(QueueTask row) {
     // Each would wait for the service's time-out again.
     if (!row.remote.IsFirst() && Clock::now() < m_serviceBack) return false;
+    if (IsWaiting(FileOf(row))) return false;  // since one before it has failed
     logger.debug("task ", row.id, " [", text::utf8(row.localFilename),
                  "]: ", text::utf8(CRemoteSignTaskDescriptor::StepText(row.remote.step)));
-    Document document{row.id, TaskClaim(m_spool, row.id)};
+    Document document{row.id, FileOf(row), TaskClaim(m_spool, row.id)};
     if (!Take(row, document.claim)) return false;
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
         const int status = result.result == LeftInPlace ? QueueTask::Ready
