@@ -90,7 +90,7 @@ bool filing::HasRoom(const platform::Path& folder, uint64_t size) {
 bool filing::CanWrite(const platform::TargetFile& place, uint64_t size) {
     static const platform::Bytes piece(1 << 20, '.');
     platform::PendingFile probe(place.path());  // gone at the end
-    for (uint64_t written = 0; written <= size; written += piece.size())
+    for (uint64_t written = 0; written < size + signatures; written += piece.size())
         if (!probe.write(piece)) return false;
     return true;
 }
