@@ -1,6 +1,8 @@
 #include "core/src/config/FileSignSettings.h"
 
 #include "core/src/config/XmlSettings.h"
+#include "core/src/vocabulary/Texts.h"
+#include "platform/SourceFile.h"
 
 namespace Quillmark::Configuration {
 
@@ -69,7 +71,10 @@ int CFileSignSettings::decodeIgnorePNGTransparency(const wxString& keyword) {
 
 bool ReadFileSignSettings(const wxString& file, CFileSignSettings& settings) {
     static const Element root = fileSchema();
-    return ReadXmlSettings(file, root, SettingsObject(&settings));
+    // It lies where others may write.
+    const platform::Path path = SettingPath(file);
+    const platform::SourceFile opened(path.parent_path(), path);
+    return opened && ReadXmlSettings(opened.content().native(), root, SettingsObject(&settings));
 }
 
 }

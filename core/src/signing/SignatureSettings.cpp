@@ -181,8 +181,10 @@ void SignatureSettings::ApplyPositions(const CTaskDescriptor& task, CSignatureDe
     if (auto* position = m_config.GetDefaultSignaturePosition())
         settings.setFormfieldPage(position->getPagePosition(), position->getPage());
     if (task.signaturePositionFile.empty()) return;
+    const platform::Path file = SettingPath(task.signaturePositionFile);
+    const platform::SourceFile opened(file.parent_path(), file);
     CFileSignPositionConfig own;
-    if (!own.loadConfig(task.signaturePositionFile)) {
+    if (!opened || !own.loadConfig(opened.content().native())) {
         m_core.LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadAppearance));
         return;
     }
@@ -190,7 +192,6 @@ void SignatureSettings::ApplyPositions(const CTaskDescriptor& task, CSignatureDe
                     CMsg::Format(msg::PositionFromTask, own.getName()));
     if (!own.getImage().empty()) {
         // Who hands in a document would get any picture back that we may read.
-        const platform::Path file = SettingPath(task.signaturePositionFile);
         const auto picture = platform::pathDirectlyIn(file.parent_path(), text::path(own.getImage()));
         task.picture =
             std::make_shared<platform::SourceFile>(file.parent_path(), picture.value_or(platform::Path()));
