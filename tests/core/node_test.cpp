@@ -126,22 +126,25 @@ TEST_F(Node, PathsThatLeadNowhereFail) {
     Become("44434");
 }
 
-// Another server has signed the second document since the tasks were read.
+// Another server has signed the others since the tasks were read, and one was fetched with its folder.
 TEST_F(Node, TasksAreTakenAsTheyAreByThen) {
     struct Other : ILogTarget {
         const lab::Postgres* postgres = nullptr;
         void Initialize(IEngineHost*) override {}
         void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
             if (message == CMsg::Format(msg::TaskReceived, "Finance(north)", 1))
-                postgres->sql("UPDATE tasks SET statusid = 3 WHERE id = 2");
+                postgres->sql("UPDATE tasks SET statusid = 3 WHERE id > 1");
         }
     } other;
     other.postgres = &m_postgres;
     Add(1, Pdf("a.pdf"));
     Add(2, Pdf("b.pdf"));
+    Add(3, m_home / "fetched/c.pdf");
     m_core->RegisterEventLogger(&other);
     ASSERT_NO_FATAL_FAILURE(Serve());
-    Become("33");
+    Become("333");
+    std::this_thread::sleep_for(1s);
+    Become("333");
     m_core.reset();
     EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "a.pdf", 1));
     EXPECT_FALSE(lab::pdfSignaturesValid(m_home / "b.pdf", 1));

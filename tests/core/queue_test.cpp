@@ -396,6 +396,7 @@ TEST_F(Queue, ConvertedImagesOfKilledServersAreNotSignedAgain) {
     ASSERT_NO_FATAL_FAILURE(Serve());
     for (int i = 0; !fs::exists(pdf) && i < 1000; ++i) std::this_thread::sleep_for(10ms);
     m_core->Stop();
+    EXPECT_TRUE(TaskClaim(m_home / "spool", 1));  // others may go on with it
     TakeAll();
     const auto before = platform::fileFacts(pdf);
     m_core->Start(true);
@@ -418,6 +419,9 @@ TEST_F(Queue, OnlyTheServerSaysWhatIsSigned) {
         claim((spool / ".task-2.claim").c_str(), O_RDONLY);
     ASSERT_EQ(::flock(folder, LOCK_EX), 0);
     ASSERT_EQ(::flock(claim, LOCK_EX), 0);
+    const TaskClaim another(spool, 3);  // of a server that is at work
+    fs::rename(spool / ".task-3.claim", spool / ".servers");
+    CSOAPEngineWorker::second = 100ms;
     ASSERT_NO_FATAL_FAILURE(Serve());
     for (const int id : {1, 2}) EXPECT_THAT(Result(id), StartsWith("6|0|"));
     for (const char* name : {"a.pdf", "b.pdf"}) EXPECT_EQ(SignaturesIn(spool / name), 1) << name;
@@ -475,19 +479,34 @@ TEST_F(Queue, DocumentsWaitForRoom) {
     disk.makeRoom();
     EXPECT_TRUE(tables.finishes(15));
     EXPECT_EQ(std::ranges::count(m_events.messages, CMsg::Text(msg::DiskFull)), 1);
+
+    // There is room for the document, but not for its signature.
+    m_core->Pause();
+    tables.add(20, "large.pdf", lab::onePagePdf(std::string((1 << 20) - 4096, 'x')));
+    std::ofstream(spool / ".rest") << std::string(fs::space(spool).available - (1 << 20), 'x');
+    m_core->Resume();
+    std::this_thread::sleep_for(1s);
+    EXPECT_EQ(Row(20), "2\n") << Row(20, "remotemsg");
+    disk.makeRoom();
+    EXPECT_TRUE(tables.finishes(16));
 }
 
-// Its database gives up a statement for a row that a client has locked.
-TEST_F(Queue, OneLockedRowHoldsUpNoOther) {
-    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
-    for (int i = 1; i <= 3; ++i) tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"));
-    Refuse("NEW.id = 3", "57014");
-    ASSERT_NO_FATAL_FAILURE(Serve());
-    for (const int id : {1, 2}) EXPECT_THAT(Result(id), StartsWith("6|0|"));
-    EXPECT_EQ(Row(3), "2\n");
-    TakeAll();
-    EXPECT_THAT(Result(3), StartsWith("6|0|"));
-    EXPECT_EQ(SignaturesIn(m_home / "spool/3.pdf"), 1);
+// Its database gives up a statement for a row that a client has locked, or doesn't wait for it at all.
+TEST_F(Queue, LockedRowsHoldUpNoOthers) {
+    for (const auto& [state, severalServers] : {std::pair("57014", false), std::pair("55P03", true)}) {
+        SCOPED_TRACE(state);
+        const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+        constexpr int tasks = 14;
+        for (int i = 1; i <= tasks; ++i) tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"));
+        Refuse("NEW.id > 2", state);
+        ASSERT_NO_FATAL_FAILURE(Serve(severalServers));
+        for (const int id : {1, 2}) EXPECT_THAT(Result(id), StartsWith("6|0|"));
+        EXPECT_EQ(tables.count(QueueTask::Ready), tasks - 2);
+        TakeAll();
+        EXPECT_TRUE(tables.finishes(tasks));
+        EXPECT_EQ(SignaturesIn(m_home / "spool/3.pdf"), 1);
+        m_core->Stop();
+    }
 }
 
 TEST_F(Queue, BatchesThatTheServiceDoesNotTakeSayWhy) {

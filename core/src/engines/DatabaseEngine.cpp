@@ -55,7 +55,8 @@ bool DatabaseEngine::IsWaiting(const Path& file) {
         const auto found = m_waiting.find(entry);
         if (found == m_waiting.end()) continue;
         if (Clock::now() < found->second.until) return true;
-        if (!filing::CanWrite({file.parent_path(), file}, found->second.size)) {
+        const auto size = found->second.size;
+        if (size && !filing::CanWrite({file.parent_path(), file}, *size)) {
             found->second.GoOn({});
             return true;
         }
@@ -177,4 +178,6 @@ void DatabaseEngine::FinishDocuments() {
             return false;
         }
     });
+    // Others may go on with the rest: what was signed is told by its claims.
+    if (GetState() == EngineStopped) m_finished.clear();
 }

@@ -55,7 +55,7 @@ private:
     struct Pause {
         Clock::time_point until;
         Clock::duration length{};
-        uint64_t size = 0;  // of what must find room
+        std::optional<uint64_t> size{};  // of what must find room; else it's tried when the time is over
 
         void GoOn(Clock::duration atLeast);
     };

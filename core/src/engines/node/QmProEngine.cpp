@@ -197,7 +197,7 @@ std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
     return tasks;
 }
 
-// Another server may have signed it before we had its claim.
+// Another server may have signed it since the tasks were read.
 bool CQmProEngine::IsStillWaiting(long long task) {
     bool isWaiting = false;
     try {
@@ -218,6 +218,7 @@ void CQmProEngine::SignDocument(const Task& row) {
     const Way way = WayTo(row.file);
     if (way == Way::Away && WaitsForFolder(row.file, 0)) return;
     if (way == Way::None) {
+        if (!IsStillWaiting(row.id)) return;
         document.result.result = Failed;
         GetCore()->LogEvent(event::Error, event::Signature, file, CMsg::Text(msg::TaskLeadsNowhere));
     } else {

@@ -59,6 +59,7 @@ public:
 private:
     void run() override {
         repeat(std::chrono::seconds(2), [this] { m_engine.SignTasks(); });
+        m_engine.FinishDocuments();
     }
 
     CQmProEngine& m_engine;

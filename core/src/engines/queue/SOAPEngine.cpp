@@ -3,16 +3,18 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "apiext/src/CertRaw.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
-#include "core/src/engines/queue/CertificateFile.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
 #include "core/src/filing/Filing.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "core/src/vocabulary/Texts.h"
+#include "platform/Certificates.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
@@ -24,6 +26,11 @@ const platform::Logger logger("Quillmark.CSOAPEngine");
 
 constexpr std::chrono::minutes lastRunPause{1};
 constexpr const char* presenceFile = ".servers";
+
+bool IsCertificate(const platform::Path& file) {
+    const auto content = platform::readFile(file, 1 << 20);
+    return content && platform::certFacts(*content);
+}
 
 }
 
@@ -63,13 +70,17 @@ int CSOAPEngine::Initialize(IEngineHost* core) {
 
 void CSOAPEngine::Join() {
     const platform::Path file = m_spool / presenceFile;
-    for (int attempt = 0; attempt < 10; ++attempt) {
+    // One that is just clearing the row deletes the file soon. Any other lock was brought here by somebody.
+    const auto end = Clock::now() + farewell + 5 * CSOAPEngineWorker::second;
+    while (Clock::now() < end) {
         m_presence = platform::openOwnFile(file).opened;
         if (m_presence < 0) return;
-        ::flock(m_presence, LOCK_SH);  // waits for one that is just clearing the row, and deletes the file
+        const bool isBusy = ::flock(m_presence, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
         const auto held = platform::fileFacts(m_presence), named = platform::fileFacts(file);
-        if (held && named && held->isSameFile(*named)) return;
+        if (!isBusy && held && named && held->isSameFile(*named)) return;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
+    m_presence = platform::Descriptor();
 }
 
 void CSOAPEngine::Leave() {
@@ -228,9 +239,10 @@ bool CSOAPEngine::SaveSignCertToFile() {
     }
     // Whoever may write to the database names the file, and it could be any.
     const platform::Path file = SettingPath(m_certificateFile);
-    const bool isFree = !platform::fileFacts(file) || IsCertificateFile(file);
-    const bool saved = isFree && SaveCertificate(file, content);
-    m_hasSavedCertificate = saved;
+    platform::TargetFile place(file.parent_path(), file);
+    const bool isFree = place && (!platform::fileFacts(place.path()) || IsCertificate(place.path()));
+    const bool saved = isFree && platform::writeFile(place.path(), content);
+    if (saved) m_savedCertificate.emplace(std::move(place));
     log(saved ? event::Success : event::Warning,
         CMsg::Format(saved ? msg::CertificateFileWritten : msg::CertificateFileNotWritten,
                      m_certificateFile));
@@ -238,9 +250,8 @@ bool CSOAPEngine::SaveSignCertToFile() {
 }
 
 bool CSOAPEngine::DeleteSignCertFile() {
-    const platform::Path file = SettingPath(m_certificateFile);
-    if (!m_hasSavedCertificate || !IsCertificateFile(file)) return true;  // it isn't ours
-    return ::unlink(file.c_str()) == 0 || errno == ENOENT;
+    if (!m_savedCertificate || !IsCertificate(m_savedCertificate->path())) return true;  // it isn't ours
+    return ::unlink(m_savedCertificate->path().c_str()) == 0 || errno == ENOENT;
 }
 
 QueueDatabase::Server CSOAPEngine::DescribeServer() const {

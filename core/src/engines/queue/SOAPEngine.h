@@ -80,7 +80,7 @@ private:
     std::unique_ptr<QueueDatabase> m_database;
     platform::Path m_spool;
     wxString m_certificateFile;
-    bool m_hasSavedCertificate = false;
+    std::optional<platform::TargetFile> m_savedCertificate;  // in the folder that had this name then
     platform::Descriptor m_presence;  // a file there, with a lock that all running servers share
     std::unique_ptr<CSOAPEngineWorker> m_worker;
 
