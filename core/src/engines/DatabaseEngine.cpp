@@ -118,7 +118,7 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
 // Whether a document that wasn't signed is tried again after a pause. An engine that doesn't run has tried
 // nothing.
 void DatabaseEngine::Judge(Document& document) {
-    if (GetState() != EngineRunning) return;
+    if (document.result.result == LeftInPlace && GetState() != EngineRunning) return;
     const auto facts = platform::fileFacts(document.file);
     if (!IsWaiting(document.file) && !WaitsForFolder(document.file, facts ? facts->size : 0)) {
         if (document.result.result != LeftInPlace) return;

@@ -171,41 +171,37 @@ void CQmProEngine::SignTasks() {
     platform::SyncTogether together;
     FinishDocuments();
     if (GetState() != EngineRunning) return;
-    for (const Task& task : SelectTasks()) {
-        if (GetState() != EngineRunning) break;
-        SignDocument(task);
-    }
-    FinishDocuments();
-}
-
-std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
-    std::vector<Task> tasks;
     try {
-        m_database->Query(
-            "SELECT id, queueid, filename FROM tasks WHERE engineid = :engine AND statusid = :status",
-            {m_settings->GetNodeId(), Waiting}, [&](const database::Row& row) {
-                tasks.push_back(
-                    {Integer(row, "id"), Integer(row, "queueid"), SettingPath(Text(row, "filename"))});
-            });
-        std::erase_if(tasks, [this](const Task& task) { return IsUnreported(task.id); });
+        for (const Task& task : SelectTasks()) {
+            if (GetState() != EngineRunning) break;
+            SignDocument(task);
+        }
         m_isAway = false;
     } catch (const std::exception& error) {
         logger.error("got ", database::ErrorText(error));
         if (!std::exchange(m_isAway, true))
             Log(event::Error, event::BaseApplication, CMsg::Text(msg::NodeDatabaseError));
     }
+    FinishDocuments();
+}
+
+std::vector<CQmProEngine::Task> CQmProEngine::SelectTasks() {
+    std::vector<Task> tasks;
+    m_database->Query(
+        "SELECT id, queueid, filename FROM tasks WHERE engineid = :engine AND statusid = :status",
+        {m_settings->GetNodeId(), Waiting}, [&](const database::Row& row) {
+            tasks.push_back(
+                {Integer(row, "id"), Integer(row, "queueid"), SettingPath(Text(row, "filename"))});
+        });
+    std::erase_if(tasks, [this](const Task& task) { return IsUnreported(task.id); });
     return tasks;
 }
 
 // Another server may have signed it since the tasks were read.
 bool CQmProEngine::IsStillWaiting(long long task) {
     bool isWaiting = false;
-    try {
-        m_database->Query("SELECT statusid FROM tasks WHERE id = :id", {task},
-                          [&](const database::Row& row) { isWaiting = Integer(row, "statusid") == Waiting; });
-    } catch (const std::exception& error) {
-        logger.error("task ", task, " could not be claimed: ", database::ErrorText(error));
-    }
+    m_database->Query("SELECT statusid FROM tasks WHERE id = :id", {task},
+                      [&](const database::Row& row) { isWaiting = Integer(row, "statusid") == Waiting; });
     return isWaiting;
 }
 
