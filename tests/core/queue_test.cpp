@@ -491,6 +491,22 @@ TEST_F(Queue, DocumentsWaitForRoom) {
     EXPECT_TRUE(tables.finishes(16));
 }
 
+TEST_F(Queue, DocumentsOfRemoteSignersWaitForRoom) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const lab::FullDisk disk(m_home / "spool");
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    fs::remove(m_home / "spool/.rest");
+    tables.add(1, "a.pdf", lab::onePagePdf("page"),
+               {{"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    std::ofstream(m_home / "spool/.rest") << std::string(5 << 20, 'x');
+    ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
+    std::this_thread::sleep_for(1s);
+    EXPECT_EQ(Row(1), "2\n") << Row(1, "remotemsg");
+    disk.makeRoom();
+    EXPECT_TRUE(tables.finishes(1));
+}
+
 // Its database gives up a statement for a row that a client has locked, or doesn't wait for it at all.
 TEST_F(Queue, LockedRowsHoldUpNoOthers) {
     for (const auto& [state, severalServers] : {std::pair("57014", false), std::pair("55P03", true)}) {

@@ -115,9 +115,8 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
         logger.debug(file.native(), " would be signed again after a crash: ", std::strerror(errno));
 }
 
-// Whether a document that wasn't signed is tried again after a pause. An engine that doesn't run has tried
-// nothing.
 void DatabaseEngine::Judge(Document& document) {
+    // An engine that doesn't run has tried nothing.
     if (document.result.result == LeftInPlace && GetState() != EngineRunning) return;
     const auto facts = platform::fileFacts(document.file);
     if (!IsWaiting(document.file) && !WaitsForFolder(document.file, facts ? facts->size : 0)) {

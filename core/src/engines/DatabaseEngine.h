@@ -46,6 +46,8 @@ protected:
     void LetWait(const platform::Path& file, Clock::duration atLeast = {});
     // What can't be written now is no fault of its document, which waits. That is told once.
     bool WaitsForFolder(const platform::Path& file, uint64_t size);
+    // Whether a document that wasn't signed is tried again after a pause, as its result then says.
+    void Judge(Document& document);
     // Unless that was done before the server was killed.
     void SignInPlace(CTaskDescriptor& task, Document& document);
     // Its turn to be placed and reported comes soon.
@@ -59,7 +61,6 @@ private:
 
         void GoOn(Clock::duration atLeast);
     };
-    void Judge(Document& document);
 
     std::vector<Document> m_finished;
     std::map<platform::Path, Pause> m_waiting;  // documents, and folders that take none at all

@@ -64,6 +64,8 @@ void CSOAPEngine::SignRemotely(QueueTask row, CTaskDescriptor& task, Document& d
             claim.Announce(copy, file, file);
         };
         SignRemote(&task, &row.remote, &document.result);
+        // Nobody has been asked for a signature when the copy can't be prepared.
+        if (row.remote.IsFirst() && document.result.result == Failed) Judge(document);
         EndStep(task.document.getSourcefile(), document.result);
     }
     document.report = [this, row = std::move(row)](const SignResultDescriptor& result) {
