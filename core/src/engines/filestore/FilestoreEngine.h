@@ -62,7 +62,7 @@ public:
 
     // For the worker.
     bool CanWork();  // the operator is told once when one has gone or is full
-    // Waiting: it stayed, and nothing has changed since. Last: it was tried before, or stays whatever is
+    // Waiting: it stayed, and nothing has changed since. Last: it was tried in vain, or stays whatever is
     // done.
     enum Turn { First, Last, Waiting };
     Turn TurnOf(const platform::Path& file);
@@ -101,12 +101,14 @@ private:
     CTaskDescriptor NewTask(const platform::Path& file) const;
     void SignTask(FilestoreBatch& batch, Document& document);
     void Stage(Document& document);
+    void StageUnsigned(Document& document);
     void SignRemotely(FilestoreBatch& batch, Document& document);
     bool HasToWait(const Document& document);  // since no document can be written
     static bool IsReplaced(const platform::SourceFile& source, const platform::Path& file);
 
     void FileDocuments(FilestoreBatch& batch);
     void PlaceDocument(FilestoreBatch& batch, Document& document);
+    void DropOutputs(FilestoreBatch& batch, Document& document);
     int FileDocument(FilestoreBatch& batch, Document& document);
     void DeleteSource(FilestoreBatch& batch, Document& document);
 
