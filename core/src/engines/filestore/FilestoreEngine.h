@@ -21,8 +21,7 @@ struct FilestoreBatch {
         platform::SourceFile metaFile{{}, {}};  // that was used, and goes with the document
         // What comes out: the signed copy, or the signature and the document; perhaps the meta file.
         std::vector<StagedDocument> outputs{};
-        std::string noted{};  // what the note says of them, while that holds
-        // They have begun to get their places before: one that has gone has been delivered.
+        // They may have got their places before: one that has gone has been delivered.
         bool wasPlaced = false;
         bool isDelivered = false;
         int result = Failed;
@@ -119,8 +118,8 @@ private:
     std::vector<platform::Path> UnscannedFolders() const;
 
     static std::string NoteOf(const Document& document);
-    // What the next server has to know. Once copies are `placing`, one that has gone was delivered.
-    static void Note(FilestoreBatch& batch, bool placing);
+    // Tells the next server which copies are getting their places: one that has gone was delivered.
+    static void Note(FilestoreBatch& batch);
     void CreateRunning();
     void DeleteRunning();
 

@@ -32,14 +32,14 @@ bool FilestoreEngine::IsReplaced(const platform::SourceFile& source, const Path&
 // one.
 void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
     if (batch.unfiled.empty()) return;
-    Note(batch, true);
+    Note(batch);
     for (Document& document : batch.unfiled)
         if (!document.outputs.empty()) PlaceDocument(batch, document);
     const bool safe = platform::SyncTogether::settle();
     if (!safe)
         logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
     std::deque<Document> documents = std::exchange(batch.unfiled, {});
-    if (!safe) Note(batch, false);
+    if (!safe) Note(batch);
     for (Document& document : documents) {
         int result = LeftInPlace;
         try {
@@ -102,7 +102,7 @@ void FilestoreEngine::PlaceDocument(FilestoreBatch& batch, Document& document) {
 // Not before the note is without them: the next server believes that what has gone was delivered.
 void FilestoreEngine::DropOutputs(FilestoreBatch& batch, Document& document) {
     std::vector<StagedDocument> outputs = std::exchange(document.outputs, {});
-    Note(batch, true);
+    Note(batch);
     for (StagedDocument& output : outputs) output.isPromised = false;
 }
 

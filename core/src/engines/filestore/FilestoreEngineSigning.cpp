@@ -116,8 +116,6 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
     if (IsRemoteSigning() || batch.unfiled.size() >= mostUnfiled ||
         std::chrono::steady_clock::now() - batch.filed >= longestUnfiled)
         FileDocuments(batch);
-    else if (!batch.unfiled.back().outputs.empty())
-        Note(batch, false);
 }
 
 bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size) {
@@ -211,12 +209,11 @@ void FilestoreEngine::SignRemotely(FilestoreBatch& batch, Document& document) {
         output.source = task.document.getSourcefile();
         output.target = task.document.getDestfile();
         output.root = m_output;
-        Note(batch, true);
+        Note(batch);
     };
     task.dropsCopy = true;
     SignResultDescriptor result;
     SignRemote(&task, &result);
-    document.noted.clear();  // the meta file comes in addition
     document.wasPlaced = true;
     document.result = result.result;
     if (result.signedFile.empty() && !document.outputs.empty()) DropOutputs(batch, document);
