@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreWorker.h"
@@ -218,6 +220,23 @@ TEST_F(Filestore, OnlyTheDeletionOfADeliveredDocumentIsRepeated) {
     EXPECT_EQ(signatures, 1);
     EXPECT_EQ(told, 1);
     EXPECT_FALSE(fs::exists(m_home / "in/.unfinished"));
+}
+
+// A note that stays makes each scan look twice at what is in the folder.
+TEST_F(Filestore, WhatWaitsHasItsTurnAlsoBesideADocumentThatCannotBeDeleted) {
+    const fs::path source = Write("in/1.pdf", "document");
+    const std::string inode = std::to_string(platform::fileFacts(source)->inode);
+    const fs::path obstacle = m_home / "in" / (".1.pdf." + inode + ".removed");
+    fs::create_directories(obstacle / "x");
+    SigningEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    FilestoreWorker worker = Worker(engine);
+    worker.Scan();
+    fs::remove_all(obstacle);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5100));
+    worker.Scan();
+    EXPECT_FALSE(fs::exists(source));
+    EXPECT_EQ(engine.signatures, 1);
 }
 
 TEST_F(Filestore, NewDocumentsComeBeforeThoseThatStay) {

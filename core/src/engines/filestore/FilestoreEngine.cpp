@@ -143,7 +143,8 @@ unsigned FilestoreEngine::OutputProblem(uint64_t size) const {
 
 FilestoreEngine::Turn FilestoreEngine::TurnOf(const Path& file) {
     const auto found = m_waiting.find(file.native());
-    if (found != m_waiting.end()) return IsWaiting(file, found->second) ? Waiting : Last;
+    if (found != m_waiting.end() && IsWaiting(file, found->second)) return Waiting;
+    if (found != m_waiting.end() && !found->second.busy) return Last;
     const int mode = GetSignatureSettings().ModeOf(TypeOf(text::fromBytes(file.filename().native())));
     return mode == CSignatureModeDescriptor::IGNORED || mode == CSignatureModeDescriptor::COPY ? Last : First;
 }
@@ -152,8 +153,9 @@ bool FilestoreEngine::IsWaiting(const Path& file, Stay& stay) {
     if (stay.busy) return IsBusy(platform::SourceFile(m_input, file));
     const auto now = Clock::now();
     if (now < stay.nextLook) return true;
+    if (now >= stay.until || stay.facts != platform::fileFacts(file)) return false;
     stay.nextLook = now + shortestWait;
-    return now < stay.until && stay.facts == platform::fileFacts(file);
+    return true;
 }
 
 void FilestoreEngine::Refuse(const Path& entry) {

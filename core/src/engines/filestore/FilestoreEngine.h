@@ -21,8 +21,7 @@ struct FilestoreBatch {
         platform::SourceFile metaFile{{}, {}};  // that was used, and goes with the document
         // What comes out: the signed copy, or the signature and the document; perhaps the meta file.
         std::vector<StagedDocument> outputs{};
-        std::string noted{};  // what the note says of them, while that holds
-        // They have begun to get their places before: one that has gone has been delivered.
+        // They may have got their places before: one that has gone has been delivered.
         bool wasPlaced = false;
         bool isDelivered = false;
         int result = Failed;
@@ -62,7 +61,7 @@ public:
 
     // For the worker.
     bool CanWork();  // the operator is told once when one has gone or is full
-    // Waiting: it stayed, and nothing has changed since. Last: it was tried before, or stays whatever is
+    // Waiting: it stayed, and nothing has changed since. Last: it was tried in vain, or stays whatever is
     // done.
     enum Turn { First, Last, Waiting };
     Turn TurnOf(const platform::Path& file);
@@ -101,12 +100,14 @@ private:
     CTaskDescriptor NewTask(const platform::Path& file) const;
     void SignTask(FilestoreBatch& batch, Document& document);
     void Stage(Document& document);
+    void StageUnsigned(Document& document);
     void SignRemotely(FilestoreBatch& batch, Document& document);
     bool HasToWait(const Document& document);  // since no document can be written
     static bool IsReplaced(const platform::SourceFile& source, const platform::Path& file);
 
     void FileDocuments(FilestoreBatch& batch);
     void PlaceDocument(FilestoreBatch& batch, Document& document);
+    void DropOutputs(FilestoreBatch& batch, Document& document);
     int FileDocument(FilestoreBatch& batch, Document& document);
     void DeleteSource(FilestoreBatch& batch, Document& document);
 
@@ -117,8 +118,8 @@ private:
     std::vector<platform::Path> UnscannedFolders() const;
 
     static std::string NoteOf(const Document& document);
-    // What the next server has to know. Once copies are `placing`, one that has gone was delivered.
-    static void Note(FilestoreBatch& batch, bool placing);
+    // Tells the next server which copies are getting their places: one that has gone was delivered.
+    static void Note(FilestoreBatch& batch);
     void CreateRunning();
     void DeleteRunning();
 

@@ -32,14 +32,14 @@ bool FilestoreEngine::IsReplaced(const platform::SourceFile& source, const Path&
 // one.
 void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
     if (batch.unfiled.empty()) return;
-    Note(batch, true);
+    Note(batch);
     for (Document& document : batch.unfiled)
         if (!document.outputs.empty()) PlaceDocument(batch, document);
     const bool safe = platform::SyncTogether::settle();
     if (!safe)
         logger.error("signed documents may not be safe, so their sources stay: ", std::strerror(errno));
     std::deque<Document> documents = std::exchange(batch.unfiled, {});
-    if (!safe) Note(batch, false);
+    if (!safe) Note(batch);
     for (Document& document : documents) {
         int result = LeftInPlace;
         try {
@@ -75,8 +75,9 @@ void FilestoreEngine::PlaceDocument(FilestoreBatch& batch, Document& document) {
     for (StagedDocument& output : document.outputs) {
         const platform::TargetFile staged = output.Open();
         const bool isStaged = platform::fileFacts(staged.path()).has_value();
+        const bool hasGone = !isStaged && errno == ENOENT;
         // Who placed it may not have made it safe.
-        if (!isStaged && document.wasPlaced && platform::SyncTogether::takesOver(staged.beside(""))) continue;
+        if (hasGone && document.wasPlaced && platform::SyncTogether::takesOver(staged.beside(""))) continue;
         const Path copy = output.copy;
         SignResultDescriptor result;
         const int answer = !isStaged         ? int(EngineNotRunning)
@@ -91,13 +92,18 @@ void FilestoreEngine::PlaceDocument(FilestoreBatch& batch, Document& document) {
         const bool isToBlame = answer == EngineUnsupported && !HasToWait(document);
         document.result = isToBlame ? Failed : LeftInPlace;
         if (!isStaged) LetWait(document.arrived, false);
-        std::vector<StagedDocument> outputs = std::exchange(document.outputs, {});
-        Note(batch, true);  // before they go: who takes it up again believes that what has gone was delivered
+        DropOutputs(batch, document);
         placed.Remove();
-        for (StagedDocument& each : outputs) each.isPromised = false;
         return;
     }
     document.isDelivered = true;
+}
+
+// Not before the note is without them: the next server believes that what has gone was delivered.
+void FilestoreEngine::DropOutputs(FilestoreBatch& batch, Document& document) {
+    std::vector<StagedDocument> outputs = std::exchange(document.outputs, {});
+    Note(batch);
+    for (StagedDocument& output : outputs) output.isPromised = false;
 }
 
 int FilestoreEngine::FileDocument(FilestoreBatch& batch, Document& document) {
@@ -135,6 +141,7 @@ int FilestoreEngine::FileDocument(FilestoreBatch& batch, Document& document) {
         LetWait(document.arrived, false);
     } else {
         RejectMetaFile(document);
+        if (IsRemoteSigning()) CSignParams::deleteParamFileExists(text::fromPath(document.arrived.native()));
     }
     dropConverted();
     return Failed;

@@ -21,7 +21,6 @@ namespace {
 const platform::Logger logger("Quillmark.FileStoreEngine");
 
 constexpr const char *runningIn = ".running.in", *runningOut = ".running.out", *unfinished = ".unfinished";
-constexpr const char *isSigning = "signing", *isPlacing = "placing";
 constexpr int64_t oldAge = 6 * 24 * 3600;  // staged copies are dropped after a week
 
 // Since the machine itself went down, files that nobody had synced may be damaged or gone.
@@ -94,17 +93,13 @@ std::string FilestoreEngine::NoteOf(const Document& document) {
     return note;
 }
 
-void FilestoreEngine::Note(FilestoreBatch& batch, bool placing) {
+void FilestoreEngine::Note(FilestoreBatch& batch) {
     std::string note;
-    for (const std::string& field :
-         {ThisBoot(), std::to_string(platform::now().time), std::string(placing ? isPlacing : isSigning)})
-        Put(note, field);
+    Put(note, ThisBoot());
+    Put(note, std::to_string(platform::now().time));
     note += batch.undeleted;
-    for (Document& document : batch.unfiled) {
-        if (document.outputs.empty()) continue;
-        if (document.noted.empty()) document.noted = NoteOf(document);
-        note += document.noted;
-    }
+    for (const Document& document : batch.unfiled)
+        if (!document.outputs.empty()) note += NoteOf(document);
     const bool isWritten = batch.note.write(note);
     if (!isWritten)
         logger.debug(batch.folder.native(),
@@ -113,8 +108,8 @@ void FilestoreEngine::Note(FilestoreBatch& batch, bool placing) {
         for (StagedDocument& output : document.outputs) output.isPromised = isWritten;
 }
 
-// A document whose copies are there, or were in place before, is as good as signed by us. All others are
-// signed anew: after a power failure, after a long time, and where somebody has changed the document.
+// A document whose copies were getting their places is as good as delivered. All others are signed anew:
+// after a power failure, after a long time, and where somebody has changed the document.
 void FilestoreEngine::FinishInterrupted(FilestoreBatch& batch) {
     std::istringstream note(batch.note.found().value_or(""));
     const auto next = [&note] {
@@ -124,15 +119,11 @@ void FilestoreEngine::FinishInterrupted(FilestoreBatch& batch) {
     };
     const bool isOfThisBoot = next() == ThisBoot();
     const bool isYoung = platform::now().time - std::atoll(next().c_str()) < oldAge;
-    const bool wasPlaced = next() == isPlacing;
-    const auto isThere = [&](const StagedDocument& output) {
-        const platform::TargetFile copy = output.Open();
-        return copy && (wasPlaced || platform::fileFacts(copy.path()));
-    };
+    const auto hasFolder = [](const StagedDocument& output) { return bool(output.Open()); };
     while (note.peek() != EOF) {
         const NotedFile source(next), metaFile(next);
         const Path file = source.In(batch.folder);
-        Document document{.task = NewTask(file), .arrived = file, .wasPlaced = wasPlaced, .result = Signed};
+        Document document{.task = NewTask(file), .arrived = file, .wasPlaced = true, .result = Signed};
         platform::SourceFile companion(m_input, metaFile.In(batch.folder));
         if (metaFile.Is(companion)) document.metaFile = std::move(companion);
         for (int outputs = std::atoi(next().c_str()); outputs > 0; --outputs) {
@@ -149,7 +140,7 @@ void FilestoreEngine::FinishInterrupted(FilestoreBatch& batch) {
                 batch.undeleted += NoteOf(document);
             else
                 DeleteSource(batch, document);
-        } else if (isOfThisBoot && isYoung && std::ranges::all_of(document.outputs, isThere)) {
+        } else if (isOfThisBoot && isYoung && std::ranges::all_of(document.outputs, hasFolder)) {
             batch.unfiled.push_back(std::move(document));
         }
     }
@@ -161,7 +152,7 @@ void FilestoreEngine::Leave(FilestoreBatch& batch) {
     if (batch.undeleted.empty())
         batch.note.end();
     else
-        Note(batch, false);
+        Note(batch);
 }
 
 void FilestoreEngine::CreateRunning() {

@@ -88,6 +88,7 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         return;
     }
     const bool reviewed = m_settings->IsReviewEnabled() && IsSampled(m_settings->GetProbability());
+    if (reviewed) FileDocuments(batch);  // the operator may take his time
     if (reviewed && !Review(document, batch)) {
         GetCore()->Stop();
         ++batch.skipped;
@@ -115,8 +116,6 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
     if (IsRemoteSigning() || batch.unfiled.size() >= mostUnfiled ||
         std::chrono::steady_clock::now() - batch.filed >= longestUnfiled)
         FileDocuments(batch);
-    else if (!batch.unfiled.back().outputs.empty())
-        Note(batch, false);
 }
 
 bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size) {
@@ -150,33 +149,39 @@ void FilestoreEngine::SignTask(FilestoreBatch& batch, Document& document) {
     try {
         if (m_settings->IsUseMetafile()) ApplyMetaFile(document);
         if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), document.task.document);
-        IsRemoteSigning() ? SignRemotely(batch, document) : Stage(document);
+        const int filetype = document.task.document.getFiletype();
+        if (GetSignatureSettings().ModeOf(filetype) == CSignatureModeDescriptor::MOVE &&
+            !(IsRemoteSigning() && filetype == FileDigest))  // these are for keys of our own
+            StageUnsigned(document);
+        else
+            IsRemoteSigning() ? SignRemotely(batch, document) : Stage(document);
         if (!document.outputs.empty() && document.metaFile) StageMetaFile(document);
     } catch (const std::exception& error) {  // such as a file larger than the memory
         logger.error(document.arrived.native(), ": ", error.what());
         GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(document.arrived.native()),
                             CMsg::Text(msg::NotSignable));
-        document.outputs.clear();
+        DropOutputs(batch, document);
         document.result = Failed;
     }
     if (document.result == Failed && HasToWait(document)) document.result = LeftInPlace;  // it isn't to blame
 }
 
+void FilestoreEngine::StageUnsigned(Document& document) {
+    const TaskDocumentDescriptor& names = document.task.document;
+    const auto log = [&](event::Severity severity, unsigned message) {
+        GetCore()->LogEvent(severity, event::Signature, names.getSourcefile(), CMsg::Text(message));
+    };
+    log(event::Success, msg::DocumentSkipped);
+    StagedDocument copy(names, names.getDestfile());
+    const bool isStaged = filing::Copy(names.getSource(), copy.Open().path());
+    log(isStaged ? event::Success : event::Error, isStaged ? msg::DocumentMoved : msg::DocumentNotMoved);
+    if (isStaged) document.outputs.push_back(std::move(copy));
+    document.result = Skipped;
+}
+
 // Everything that comes of the document waits under hidden names beside its place.
 void FilestoreEngine::Stage(Document& document) {
     CTaskDescriptor& task = document.task;
-    const auto log = [&](event::Severity severity, unsigned message) {
-        GetCore()->LogEvent(severity, event::Signature, task.document.getSourcefile(), CMsg::Text(message));
-    };
-    if (GetSignatureSettings().ModeOf(task.document.getFiletype()) == CSignatureModeDescriptor::MOVE) {
-        log(event::Success, msg::DocumentSkipped);
-        StagedDocument copy(task.document, task.document.getDestfile());
-        const bool isStaged = filing::Copy(task.document.getSource(), copy.Open().path());
-        log(isStaged ? event::Success : event::Error, isStaged ? msg::DocumentMoved : msg::DocumentNotMoved);
-        if (isStaged) document.outputs.push_back(std::move(copy));
-        document.result = Skipped;
-        return;
-    }
     SignResultDescriptor result;
     StagedDocument signature, copy;
     SignStaged(&task, &result, signature);
@@ -204,18 +209,14 @@ void FilestoreEngine::SignRemotely(FilestoreBatch& batch, Document& document) {
         output.source = task.document.getSourcefile();
         output.target = task.document.getDestfile();
         output.root = m_output;
-        Note(batch, true);
-        output.isPromised = true;  // by who calls
+        Note(batch);
     };
+    task.dropsCopy = true;
     SignResultDescriptor result;
     SignRemote(&task, &result);
-    document.noted.clear();  // the meta file comes in addition
     document.wasPlaced = true;
     document.result = result.result;
-    if (result.signedFile.empty() && !document.outputs.empty()) {
-        document.outputs.clear();
-        Note(batch, false);
-    }
+    if (result.signedFile.empty() && !document.outputs.empty()) DropOutputs(batch, document);
     if (result.result != AwaitsSigner) return;
     LetWait(document.arrived, false);
     document.result = LeftInPlace;
