@@ -24,8 +24,6 @@ constexpr std::chrono::seconds longestUnfinished{1};
 constexpr size_t mostUnfinished = 256;  // each has a file open, and few at a time cost many syncs
 
 constexpr std::chrono::seconds shortestWait{5}, longestWait{600};
-// What is refused may have taken long, as for a row that somebody has locked. All others get ten times that.
-constexpr int shareOfOthers = 10;
 
 }
 

@@ -20,6 +20,9 @@ protected:
 
     // What the database may take for the last words of an engine that stops.
     static constexpr std::chrono::seconds farewell{10};
+    // What the database refuses may have taken long, as for a row that somebody has locked. All others get
+    // ten times that.
+    static constexpr int shareOfOthers = 10;
 
     // Why the engine can't start, for people. The host learns whether to try again.
     std::string StartFailure(const std::exception& error);
