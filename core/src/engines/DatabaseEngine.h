@@ -24,6 +24,9 @@ protected:
     // ten times that.
     static constexpr int shareOfOthers = 10;
 
+    // All changes of rows that `reports` makes, or none.
+    virtual void ReportTogether(const std::function<void()>& reports) = 0;
+
     // Why the engine can't start, for people. The host learns whether to try again.
     std::string StartFailure(const std::exception& error);
 
@@ -36,6 +39,8 @@ protected:
         std::function<void(const SignResultDescriptor&)> report{};  // into the row; throws when that fails
         StagedDocument staged{};
         Clock::time_point nextReport{};
+
+        bool isNews() const { return nextReport == Clock::time_point(); }  // to its row
     };
 
     static bool IsSigned(const SignResultDescriptor& result) {
@@ -63,6 +68,7 @@ private:
         void GoOn(Clock::duration atLeast);
     };
     void Judge(Document& document);
+    void ReportResults();
 
     std::vector<Document> m_finished;
     std::map<platform::Path, Pause> m_waiting;  // documents, and folders that take none at all
