@@ -175,12 +175,10 @@ public:
             }
     }
 
-    void Begin() {
+    void ExecuteTogether(const std::vector<Statement>& statements) {
         m_session.begin();
         m_together = true;
-    }
-
-    void Commit() {
+        for (const Statement& statement : statements) Execute(statement.text, statement.values);
         m_session.commit();
         m_together = false;
     }
@@ -301,8 +299,13 @@ void Connection::Open() {
 
 long long Connection::Execute(const std::string& text, const std::vector<Value>& values) {
     const std::lock_guard lock(m_mutex);
-    return Use([text, values = m_isLatin1 ? Latin1(values) : values](Session& session) {
-        return session.Execute(text, values);
+    Statement statement{text, m_isLatin1 ? Latin1(values) : values};
+    if (m_together) {
+        m_together->push_back(std::move(statement));
+        return 0;
+    }
+    return Use([statement = std::move(statement)](Session& session) {
+        return session.Execute(statement.text, statement.values);
     });
 }
 
@@ -335,14 +338,16 @@ void Connection::Query(const std::string& text, const std::vector<Value>& values
 
 void Connection::Together(const std::function<void()>& work) {
     const std::lock_guard lock(m_mutex);
-    Use([](Session& session) { session.Begin(); });
+    std::vector<Statement> statements;
+    m_together = &statements;
     try {
         work();
     } catch (...) {
-        Drop();
+        m_together = nullptr;
         throw;
     }
-    Use([](Session& session) { session.Commit(); });
+    m_together = nullptr;
+    Use([statements = std::move(statements)](Session& session) { session.ExecuteTogether(statements); });
 }
 
 }

@@ -53,7 +53,8 @@ public:
     void Send(const std::string& statement, const std::vector<Value>& values);
     void Query(const std::string& statement, const std::vector<Value>& values,
                const std::function<void(const Row&)>& onRow);
-    // All that `work` does to the database, or nothing when it throws.
+    // All that `work` executes, or nothing when this throws. It is sent at the end, in one go, so `work`
+    // doesn't learn how many rows were changed.
     void Together(const std::function<void()>& work);
 
     // Who ends can't wait long: all that is still asked for, now or later, has this time altogether. May be
@@ -63,6 +64,10 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
     class Session;
+    struct Statement {
+        std::string text;
+        std::vector<Value> values;
+    };
 
     template <class Work>
     auto Begin(Work work);
@@ -79,6 +84,7 @@ private:
     std::recursive_mutex m_mutex;
     std::unique_ptr<AbandonableThread> m_thread;
     std::shared_ptr<Session> m_session;  // also the thread's, while it works
+    std::vector<Statement>* m_together = nullptr;
     std::future<void> m_sent;
     Clock::time_point m_sentBy{};  // then it counts as away
     std::atomic<Clock::time_point> m_end = Clock::time_point::max();

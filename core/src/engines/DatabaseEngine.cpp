@@ -24,8 +24,6 @@ constexpr std::chrono::seconds longestUnfinished{1};
 constexpr size_t mostUnfinished = 256;  // each has a file open, and few at a time cost many syncs
 
 constexpr std::chrono::seconds shortestWait{5}, longestWait{600};
-// What is refused may have taken long, as for a row that somebody has locked. All others get ten times that.
-constexpr int shareOfOthers = 10;
 
 }
 
@@ -44,9 +42,8 @@ void DatabaseEngine::Pause::GoOn(Clock::duration atLeast) {
 }
 
 size_t DatabaseEngine::CountWaiting() const {
-    return m_waiting.size() + size_t(std::ranges::count_if(m_finished, [](const Document& document) {
-               return document.nextReport != Clock::time_point();
-           }));
+    return m_waiting.size() + m_finished.size() -
+           size_t(std::ranges::count_if(m_finished, &Document::isNews));
 }
 
 bool DatabaseEngine::IsWaiting(const Path& file) {
@@ -161,6 +158,23 @@ void DatabaseEngine::FinishDocuments() {
         for (Document* document : placed) {
             document->result.result = Failed;
             document->result.message = CMsg::Text(msg::CopyNotPlaced);
+        }
+    ReportResults();
+}
+
+// In one go, which takes the database hardly longer than one alone. After a failure each is told for itself.
+void DatabaseEngine::ReportResults() {
+    const auto others = std::ranges::partition(m_finished, &Document::isNews);
+    const std::ranges::subrange news(m_finished.begin(), others.begin());
+    // Reports of remote signatures end the claims of their batches.
+    if (news.size() > 1 && !IsRemoteSigning()) try {
+            ReportTogether([&] {
+                for (const Document& document : news) document.report(document.result);
+            });
+            for (Document& document : news) document.claim.End();
+            m_finished.erase(news.begin(), news.end());
+        } catch (const std::exception& error) {
+            logger.error("results are reported one by one: ", database::ErrorText(error));
         }
     bool away = false;  // each attempt to reach it may take minutes
     std::erase_if(m_finished, [&](Document& document) {

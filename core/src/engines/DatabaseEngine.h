@@ -20,6 +20,12 @@ protected:
 
     // What the database may take for the last words of an engine that stops.
     static constexpr std::chrono::seconds farewell{10};
+    // What the database refuses may have taken long, as for a row that somebody has locked. All others get
+    // ten times that.
+    static constexpr int shareOfOthers = 10;
+
+    // All changes of rows that `reports` makes, or none.
+    virtual void ReportTogether(const std::function<void()>& reports) = 0;
 
     // Why the engine can't start, for people. The host learns whether to try again.
     std::string StartFailure(const std::exception& error);
@@ -33,6 +39,8 @@ protected:
         std::function<void(const SignResultDescriptor&)> report{};  // into the row; throws when that fails
         StagedDocument staged{};
         Clock::time_point nextReport{};
+
+        bool isNews() const { return nextReport == Clock::time_point(); }  // to its row
     };
 
     static bool IsSigned(const SignResultDescriptor& result) {
@@ -61,6 +69,7 @@ private:
 
         void GoOn(Clock::duration atLeast);
     };
+    void ReportResults();
 
     std::vector<Document> m_finished;
     std::map<platform::Path, Pause> m_waiting;  // documents, and folders that take none at all

@@ -27,6 +27,8 @@ public:
     void SignTasks();
 
 private:
+    void ReportTogether(const std::function<void()>& reports) override { m_database->Together(reports); }
+
     enum NodeStatus { Ended = 1, Running = 2, Stopped = 3, Paused = 4 };
     struct Task {
         long long id, queue;

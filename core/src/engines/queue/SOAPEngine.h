@@ -31,6 +31,7 @@ public:
     int Abort(const wxString& reason);
 
 private:
+    void ReportTogether(const std::function<void()>& reports) override { m_database->Together(reports); }
     bool OpenDatabase();
     bool CheckDatabaseVersion();
     bool RetrieveEngine();

@@ -123,7 +123,7 @@ bool CSOAPEngine::Take(QueueTask& row, TaskClaim& claim) {
     } catch (const std::exception& error) {
         // Perhaps the row is ours now; then it is found as an abandoned one.
         logger.error("task ", row.id, " could not be claimed: ", database::ErrorText(error));
-        if (!database::IsAway(error)) LetWait(FileOf(row), 10 * (Clock::now() - start));
+        if (!database::IsAway(error)) LetWait(FileOf(row), shareOfOthers * (Clock::now() - start));
         return false;
     }
     m_database->ShowInWork(row);
