@@ -130,10 +130,13 @@ Bytes signedDigest(const CmsSigner& signer, ByteView certificate, const platform
 // Whether a check holds for every signer. Each gets his certificate and its key, which many may share.
 bool allSigners(const platform::CmsMessage& message,
                 const std::function<bool(const CmsSigner&, ByteView, const platform::PublicKey&)>& check) {
+    constexpr size_t mostSlowSigners = 1'000;  // beyond that it is made to hold us up
+    size_t slowSigners = 0;
     const auto certificates = platform::signerCertificates(message);
     std::map<const uint8_t*, platform::PublicKey> keys;
     for (size_t i = 0; i < message.signers.size(); ++i) {
         const auto key = keys.try_emplace(certificates[i].data(), certificates[i]).first;
+        if (key->second.isSlow() && ++slowSigners > mostSlowSigners) return false;
         if (!check(message.signers[i], certificates[i], key->second)) return false;
     }
     return !message.signers.empty();

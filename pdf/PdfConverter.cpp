@@ -152,7 +152,7 @@ int convertTiff(const std::string& inputPath, const std::string& outputPath) {
     // Nobody could sign a larger file, and its signature needs some room.
     constexpr size_t maxSize = CPdf::maxFileSize - 10'000'000;
     // A few bytes can stand for any number of pages. Blank ones take 5,000 nanoseconds for each.
-    constexpr uint64_t smallFile = 1'000'000, effortForByte = 7'000;
+    constexpr uint64_t smallFile = 1'000'000, effortForByte = 6'000;
     uint64_t effort =
         effortForByte * std::max(smallFile, TIFFGetSizeProc(tiff.get())(TIFFClientdata(tiff.get())));
     NewPdf pdf(outputPath, "cordelimage v1.0.3");

@@ -143,6 +143,7 @@ class PublicKey {
 public:
     explicit PublicKey(ByteView cert);
     bool isRsa() const;
+    bool isSlow() const;  // a check takes milliseconds
     // Whether the key signs digests of this algorithm: small ones have no room for long digests, and some are
     // bound to one algorithm. The padding matters to RSA only.
     bool takes(Pad, HashAlg) const;

@@ -160,6 +160,15 @@ PublicKey::PublicKey(ByteView cert) : cert_(ssl::cert(cert)) {
     if (isRsa() && hasLongExponent(cert_.get())) cert_ = nullptr;
 }
 
+// Curves over binary fields, which hardly anybody uses.
+bool PublicKey::isSlow() const {
+    char field[32] = "";
+    return cert_ &&
+           EVP_PKEY_get_utf8_string_param(X509_get0_pubkey(cert_.get()), OSSL_PKEY_PARAM_EC_FIELD_TYPE, field,
+                                          sizeof field, nullptr) &&
+           std::string_view(field) == SN_X9_62_characteristic_two_field;
+}
+
 bool PublicKey::isRsa() const {
     return cert_ && ssl::keyType(X509_get0_pubkey(cert_.get())) == KeyType::rsa;
 }

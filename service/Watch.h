@@ -4,8 +4,8 @@
 #include <memory>
 
 // Takes the signals that end the server, on a thread of its own. So it also ends the process when something
-// in it hangs, such as a card service or a file system, or works on for minutes. Nothing is lost by that: what
-// was in work is done at the next start. It also says so when work has stood still for a minute.
+// in it hangs, such as a card service or a file system, or works on for minutes. Nothing is lost by that:
+// what was in work is done at the next start. It also says so when work has stood still for a minute.
 class Watch {
 public:
     Watch();  // before any other thread starts: these get no signals then

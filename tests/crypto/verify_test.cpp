@@ -118,6 +118,21 @@ TEST(Verify, ThousandsOfSigners) {
     EXPECT_LT(std::clock() - begin, 5 * lab::second);
 }
 
+TEST(Verify, ThousandsOfSignersWithSlowKeys) {
+    certificates(R"(
+openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:sect571r1 -out slow.key
+openssl req -config /dev/null -x509 -key slow.key -subj /CN=slow -out slow.pem
+)");
+    const auto once = sign("slow");
+    EXPECT_EQ(check(once, {.checks = V::integrity}), 0u);
+    SignedData message(once);
+    message.signers.resize(4'400, message.signers[0]);
+    const auto large = message.message();
+    const auto begin = std::clock();
+    EXPECT_NE(check(large, {.checks = V::integrity}), 0u);
+    EXPECT_LT(std::clock() - begin, 10 * lab::second);
+}
+
 TEST(Verify, LongExponents) {
     certificates(R"(
 for exponent in 18446744073709551557 18446744073709551617; do

@@ -25,8 +25,8 @@ public:
     // To write, read or place the copy: its path() leads to it, and beside() to what else is in its folder.
     platform::TargetFile Open() const;
 
-    // Where the copy goes into its source's own folder: whether that source is still the one that was signed. A
-    // newer document must not be replaced by an old one, nor a deleted one come back.
+    // Where the copy goes into its source's own folder: whether that source is still the one that was signed.
+    // A newer document must not be replaced by an old one, nor a deleted one come back.
     bool IsCurrent() const;
 
     // A record on disk says that it will be placed: the copy then stays, whatever happens to this object.
