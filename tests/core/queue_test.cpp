@@ -499,12 +499,16 @@ TEST_F(Queue, DocumentsOfRemoteSignersWaitForRoom) {
     fs::remove(m_home / "spool/.rest");
     tables.add(1, "a.pdf", lab::onePagePdf("page"),
                {{"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    tables.add(2, "b.pdf", lab::onePagePdf("page"), {{"batchtoken", "b"}});
+    Sql("UPDATE tasks SET statusid = 20 WHERE id = 2; INSERT INTO tasks (id, engineid, statusid, batchtoken, "
+        "batchsigning, remotesignlogin, remotesignpwdata) VALUES (3, 7, 2, 'b', 1, 'user', 'secret')");
     std::ofstream(m_home / "spool/.rest") << std::string(5 << 20, 'x');
     ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
     std::this_thread::sleep_for(1s);
-    EXPECT_EQ(Row(1), "2\n") << Row(1, "remotemsg");
+    EXPECT_EQ(Row(1) + Row(2) + Row(3), "2\n20\n2\n") << Row(1, "remotemsg") << Row(3, "remotemsg");
     disk.makeRoom();
-    EXPECT_TRUE(tables.finishes(1));
+    Becomes(1, QueueTask::Processed);
+    Becomes(3, QueueTask::Processed);
 }
 
 // Its database gives up a statement for a row that a client has locked, or doesn't wait for it at all.

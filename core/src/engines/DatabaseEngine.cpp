@@ -112,11 +112,11 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
         logger.debug(file.native(), " would be signed again after a crash: ", std::strerror(errno));
 }
 
-void DatabaseEngine::Judge(Document& document) {
+void DatabaseEngine::Judge(Document& document, uint64_t size) {
     // An engine that doesn't run has tried nothing.
     if (document.result.result == LeftInPlace && GetState() != EngineRunning) return;
-    const auto facts = platform::fileFacts(document.file);
-    if (!IsWaiting(document.file) && !WaitsForFolder(document.file, facts ? facts->size : 0)) {
+    if (const auto facts = platform::fileFacts(document.file)) size = facts->size;
+    if (!IsWaiting(document.file) && !WaitsForFolder(document.file, size)) {
         if (document.result.result != LeftInPlace) return;
         LetWait(document.file);
     }

@@ -55,7 +55,8 @@ protected:
     // What can't be written now is no fault of its document, which waits. That is told once.
     bool WaitsForFolder(const platform::Path& file, uint64_t size);
     // Whether a document that wasn't signed is tried again after a pause, as its result then says.
-    void Judge(Document& document);
+    // `size` is that of documents that are signed together.
+    void Judge(Document& document, uint64_t size = 0);
     // Unless that was done before the server was killed.
     void SignInPlace(CTaskDescriptor& task, Document& document);
     // Its turn to be placed and reported comes soon.

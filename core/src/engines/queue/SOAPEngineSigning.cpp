@@ -49,7 +49,8 @@ std::vector<QueueTask> CSOAPEngine::NextTasks(int limit) {
 
 // If it lies in the spool folder.
 Path CSOAPEngine::FileOf(const QueueTask& row) const {
-    return m_spool / text::path(row.localFilename);
+    const std::string name = text::path(row.localFilename);
+    return m_spool / (name.empty() ? "." + std::to_string(row.id) : name);  // heads of batches have none
 }
 
 void CSOAPEngine::DropWaiting(std::vector<QueueTask>& tasks) {
