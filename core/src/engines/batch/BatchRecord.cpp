@@ -1,9 +1,7 @@
 #include "core/src/engines/batch/BatchRecord.h"
 
-#include <charconv>
-#include <stdexcept>
-
 #include "apiext/src/Text.h"
+#include "core/src/filing/NoteFields.h"
 #include "platform/Note.h"
 #include "platform/Time.h"
 
@@ -14,57 +12,14 @@ namespace {
 constexpr int64_t oldAge = 6 * 24 * 3600;  // other servers drop such copies after a week
 constexpr const char* ending = ".unfinished";
 
-// Fields that each end with a NUL, the one octet that no path holds.
-class Writer {
-public:
-    void add(std::string_view field) { m_text.append(field).push_back('\0'); }
-    void add(const wxString& field) { add(std::string_view(text::path(field))); }
-    void add(int64_t number) { add(std::string_view(std::to_string(number))); }
-    void add(const platform::FileFacts& facts) {
-        add(int64_t(facts.inode));
-        add(int64_t(facts.size));
-        add(facts.modifiedNanoseconds);
-    }
-    std::string_view text() const { return m_text; }
-
-private:
-    std::string m_text;
-};
-
-class Reader {
-public:
-    explicit Reader(std::string_view text) : m_rest(text) {}
-
-    std::string_view field() {
-        const size_t end = m_rest.find('\0');
-        if (end == m_rest.npos) throw std::runtime_error("the record of a batch is cut short");
-        const std::string_view found = m_rest.substr(0, end);
-        m_rest.remove_prefix(end + 1);
-        return found;
-    }
-    bool isAtEnd() const { return m_rest.empty(); }
-    int64_t number() {
-        const std::string_view digits = field();
-        int64_t value = 0;
-        std::from_chars(digits.data(), digits.data() + digits.size(), value);
-        return value;
-    }
-    // Of the file that has this name now, if it is still the same. The numbers of devices change with each
-    // start of the machine.
-    platform::FileFacts facts(const platform::Path& file) {
-        platform::FileFacts facts{};
-        auto now = platform::fileFacts(file);
-        if (!now) now = platform::fileFacts(file.parent_path());  // it may be hidden for a moment
-        if (now) facts.device = now->device;
-        facts.inode = uint64_t(number());
-        facts.size = uint64_t(number());
-        facts.modifiedNanoseconds = number();
-        return facts;
-    }
-
-private:
-    std::string_view m_rest;
-};
+// Of the file that has this name now, if it is still the same.
+platform::FileFacts FactsOf(const platform::Path& file, NoteReader& in) {
+    platform::FileFacts facts = in.facts();
+    auto now = platform::fileFacts(file);
+    if (!now) now = platform::fileFacts(file.parent_path());  // it may be hidden for a moment
+    if (now) facts.device = now->device;
+    return facts;
+}
 
 }
 
@@ -77,7 +32,7 @@ std::vector<platform::Path> batch_record::In(const platform::Path& indexFolder) 
 }
 
 bool batch_record::Write(const platform::Path& file, const Batch& batch) {
-    Writer out;
+    NoteWriter out;
     const auto add = [&out](const auto&... fields) { (out.add(fields), ...); };
     const auto path = [](const platform::Path& file) { return std::string_view(file.native()); };
     add(path(batch.index), batch.indexFacts, batch.name, int64_t(batch.size), int64_t(batch.stored),
@@ -98,12 +53,12 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
     if (!content) return std::nullopt;
     const auto facts = platform::fileFacts(file);
     if (!facts) return std::nullopt;
-    Reader in(*content);
+    NoteReader in(*content);
     Batch batch;
     batch.record = file;
     batch.resumed = true;
     batch.index = in.field();
-    batch.indexFacts = in.facts(batch.index);
+    batch.indexFacts = FactsOf(batch.index, in);
     batch.name = text::fromPath(in.field());
     batch.size = int(in.number());
     batch.stored = in.number();
@@ -112,7 +67,7 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
         BatchDocument& document = batch.documents.emplace_back(in.field());
         const std::string_view fate = in.field();
         document.fate = fate.empty() ? BatchDocument::Kept : BatchDocument::Fate(fate.front());
-        document.facts = in.facts(document.file);
+        document.facts = FactsOf(document.file, in);
         document.signedOnce = in.number();
         for (int64_t outputs = in.number(); outputs > 0; --outputs) {
             StagedDocument& output = document.outputs.emplace_back();

@@ -4,16 +4,15 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
-#include <sstream>
 
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/filing/Filing.h"
+#include "core/src/filing/NoteFields.h"
 #include "platform/Log.h"
 #include "platform/Time.h"
 
-namespace text = cordelapi::text;
 using platform::Path;
 
 namespace {
@@ -33,42 +32,22 @@ const std::string& ThisBoot() {
     return id;
 }
 
-// Fields that each end with a NUL, the one octet that no path holds.
-void Put(std::string& note, const std::string& field) {
-    note.append(field).push_back('\0');
-}
-
 // One state of a file in the folder of the note.
 struct NotedFile {
     std::string name;
-    uint64_t inode, size;
-    int64_t modified;
+    platform::FileFacts facts;
 
-    explicit NotedFile(const platform::SourceFile& file)
-        : name(file.name()),
-          inode(file.opened().inode),
-          size(file.opened().size),
-          modified(file.opened().modifiedNanoseconds) {}
-    explicit NotedFile(const auto& next)
-        : name(next()),
-          inode(std::strtoull(next().c_str(), nullptr, 10)),
-          size(std::strtoull(next().c_str(), nullptr, 10)),
-          modified(std::atoll(next().c_str())) {}
-
-    void PutInto(std::string& note) const {
-        Put(note, name);
-        for (const auto& number : {std::to_string(inode), std::to_string(size), std::to_string(modified)})
-            Put(note, number);
-    }
+    explicit NotedFile(NoteReader& in) : name(in.field()), facts(in.facts()) {}
     // A killed server may have been deleting it.
     Path In(const Path& folder) const {
-        const Path hidden = platform::hiddenName(folder / name, inode);
-        const auto facts = platform::fileFacts(hidden);
-        return facts && facts->inode == inode ? hidden : folder / name;
+        const Path hidden = platform::hiddenName(folder / name, facts.inode);
+        const auto now = platform::fileFacts(hidden);
+        return now && now->inode == facts.inode ? hidden : folder / name;
     }
     bool Is(const platform::SourceFile& file) const {
-        const platform::FileFacts& facts = file.opened();
-        return file && facts.inode == inode && facts.size == size && facts.modifiedNanoseconds == modified;
+        platform::FileFacts now = file.opened();
+        now.device = facts.device;  // it lies in the same folder
+        return file && now.isSameContent(facts);
     }
 };
 
@@ -82,22 +61,24 @@ bool FilestoreEngine::IsUnfinished(const Path& folder) {
 }
 
 std::string FilestoreEngine::NoteOf(const Document& document) {
-    std::string note;
-    NotedFile(document.GetSource()).PutInto(note);
-    NotedFile(document.metaFile).PutInto(note);
-    Put(note, std::to_string(document.outputs.size()));
-    for (const StagedDocument& output : document.outputs) {
-        Put(note, output.copy.native());
-        Put(note, text::path(output.target));
+    NoteWriter note;
+    for (const platform::SourceFile* file : {&document.GetSource(), &document.metaFile}) {
+        note.add(std::string_view(file->name()));
+        note.add(file->opened());
     }
-    return note;
+    note.add(int64_t(document.outputs.size()));
+    for (const StagedDocument& output : document.outputs) {
+        note.add(std::string_view(output.copy.native()));
+        note.add(output.target);
+    }
+    return note.text();
 }
 
 void FilestoreEngine::Note(FilestoreBatch& batch) {
-    std::string note;
-    Put(note, ThisBoot());
-    Put(note, std::to_string(platform::now().time));
-    note += batch.undeleted;
+    NoteWriter head;
+    head.add(std::string_view(ThisBoot()));
+    head.add(platform::now().time);
+    std::string note = head.text() + batch.undeleted;
     for (const Document& document : batch.unfiled)
         if (!document.outputs.empty()) note += NoteOf(document);
     const bool isWritten = batch.note.write(note);
@@ -111,25 +92,21 @@ void FilestoreEngine::Note(FilestoreBatch& batch) {
 // A document whose copies were getting their places is as good as delivered. All others are signed anew:
 // after a power failure, after a long time, and where somebody has changed the document.
 void FilestoreEngine::FinishInterrupted(FilestoreBatch& batch) {
-    std::istringstream note(batch.note.found().value_or(""));
-    const auto next = [&note] {
-        std::string field;
-        std::getline(note, field, '\0');
-        return field;
-    };
-    const bool isOfThisBoot = next() == ThisBoot();
-    const bool isYoung = platform::now().time - std::atoll(next().c_str()) < oldAge;
+    const std::string text = batch.note.found().value_or("");
+    NoteReader note(text);
+    const bool isOfThisBoot = !text.empty() && note.field() == ThisBoot();
+    const bool isYoung = !text.empty() && platform::now().time - note.number() < oldAge;
     const auto hasFolder = [](const StagedDocument& output) { return bool(output.Open()); };
-    while (note.peek() != EOF) {
-        const NotedFile source(next), metaFile(next);
+    while (!note.isAtEnd()) {
+        const NotedFile source(note), metaFile(note);
         const Path file = source.In(batch.folder);
         Document document{.task = NewTask(file), .arrived = file, .wasPlaced = true, .result = Signed};
         platform::SourceFile companion(m_input, metaFile.In(batch.folder));
         if (metaFile.Is(companion)) document.metaFile = std::move(companion);
-        for (int outputs = std::atoi(next().c_str()); outputs > 0; --outputs) {
+        for (int64_t outputs = note.number(); outputs > 0; --outputs) {
             StagedDocument& output = document.outputs.emplace_back();
-            output.copy = next();
-            output.target = text::fromPath(next());
+            output.copy = note.field();
+            output.target = cordelapi::text::fromPath(note.field());
             output.source = document.task.document.getSourcefile();
             // Those of a server with other folders lead nowhere.
             output.root = platform::isBelow(m_output, output.copy) ? m_output : MetaFolder();
