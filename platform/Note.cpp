@@ -8,7 +8,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
+#include <cstdio>
 #include <cstring>
 #include <mutex>
 #include <set>
@@ -26,6 +28,7 @@ const Logger logger("Quillmark.Note");
 
 constexpr std::string_view mark = "sealed note ";
 constexpr size_t shortestKey = 32;
+constexpr size_t sealSize = 64, digitsOfNumber = 8;
 
 // Trouble of the machine or a share, which says nothing about the file.
 bool isPassing(int error) {
@@ -43,6 +46,8 @@ std::string readKey(const Path& file) {
     const auto data = readFile(file, 4096);
     std::string key(data ? textOf(*data) : std::string_view());
     while (key.ends_with('\n') || key.ends_with('\r')) key.pop_back();
+    if (const auto facts = fileFacts(file); data && facts && (facts->mode & 077) != 0)
+        logger.warn("others may read the key of the server's own notes: chmod 600 ", file.native());
     if (key.size() >= shortestKey) return key;
     if (data) errno = EINVAL;
     return {};
@@ -65,15 +70,16 @@ const std::string& installationKey() {
     if (!key.empty()) return key;
     // Users that only run services may have no home.
     int problem = 0;
+    Path file;
     for (const Path& folder : {settingsHome() / "quillmark", storeRoot()}) {
-        const Path file = folder / "notes.key";
+        file = folder / "notes.key";
         key = readKey(file);
         if (key.empty() && errno == ENOENT) key = makeKey(file);
         problem = key.empty() ? errno : 0;
         if (!problem || isPassing(problem) || fileFacts(file)) break;  // it counts as soon as it can be read
     }
     if (problem != std::exchange(told, problem) && problem != 0)
-        logger.error("no key for the server's own notes: ", std::strerror(problem));
+        logger.error("no key for the server's own notes in ", file.native(), ": ", std::strerror(problem));
     return key;
 }
 
@@ -89,14 +95,29 @@ std::string sealOf(const Path& file, std::string_view content) {
     return inHex({code, size});
 }
 
-// "sealed note SEAL LENGTH", the content, and perhaps the rest of a longer one that stood there before.
-std::string sealed(const Path& file, std::string_view content) {
-    const std::string seal = sealOf(file, content);
-    if (seal.empty()) return {};
-    return std::string(mark) + seal + " " + std::to_string(content.size()) + "\n" + std::string(content);
+// How far the work that a note speaks of has come: a number of fixed length with a seal that holds for this
+// note only.
+std::string progressLine(const Path& file, std::string_view seal, uint32_t done) {
+    char number[digitsOfNumber + 1];
+    std::snprintf(number, sizeof number, "%08x", done);
+    return number + sealOf(file, std::string(seal) + number);
 }
 
-std::optional<std::string> unsealed(const Path& file, std::string_view text) {
+// "sealed note SEAL LENGTH", the content, the progress, and perhaps the rest of a longer note that stood
+// there before.
+std::string sealed(const Path& file, std::string_view content, uint32_t done = 0) {
+    const std::string seal = sealOf(file, content);
+    if (seal.empty()) return {};
+    return std::string(mark) + seal + " " + std::to_string(content.size()) + "\n" + std::string(content) +
+           progressLine(file, seal, done);
+}
+
+struct Unsealed {
+    std::string content;
+    uint32_t done = 0;
+};
+
+std::optional<Unsealed> unsealed(const Path& file, std::string_view text) {
     if (!text.starts_with(mark)) return std::nullopt;
     text.remove_prefix(mark.size());
     const std::string_view head = text.substr(0, text.find('\n'));
@@ -109,7 +130,25 @@ std::optional<std::string> unsealed(const Path& file, std::string_view text) {
     const std::string seal = sealOf(file, content.substr(0, size));
     if (seal.empty() || seal.size() != blank || ::CRYPTO_memcmp(seal.data(), head.data(), blank) != 0)
         return std::nullopt;
-    return std::string(content.substr(0, size));
+    Unsealed note{std::string(content.substr(0, size))};
+    const std::string_view line = content.substr(size, digitsOfNumber + sealSize);
+    uint32_t done = 0;
+    std::from_chars(line.data(), line.data() + std::min(line.size(), digitsOfNumber), done, 16);
+    if (line == progressLine(file, seal, done)) note.done = done;
+    return note;
+}
+
+// Of a note that is in the file by now.
+bool rewriteProgress(int openFile, const Path& file, uint32_t done) {
+    char text[mark.size() + sealSize + 24];
+    const ssize_t size = ::pread(openFile, text, sizeof text, 0);
+    const std::string_view start(text, size_t(std::max<ssize_t>(size, 0)));
+    const size_t head = start.find('\n');
+    if (!start.starts_with(mark) || head == start.npos || head <= mark.size() + sealSize) return fail(EPERM);
+    off_t length = 0;
+    std::from_chars(text + mark.size() + sealSize + 1, text + head, length);
+    const std::string line = progressLine(file, start.substr(mark.size(), sealSize), done);
+    return ::pwrite(openFile, line.data(), line.size(), off_t(head) + 1 + length) == ssize_t(line.size());
 }
 
 bool isOursAlone(int openFile) {
@@ -169,7 +208,7 @@ bool writeNote(const Path& file, std::string_view content) {
            (errno == EPERM && writeFile(file, bytesOf(note), folderMode));
 }
 
-std::optional<std::string> readNote(const Path& file, size_t limit) {
+std::optional<std::string> readNote(const Path& file, size_t limit, uint32_t* done) {
     if (installationKey().empty()) {
         errno = ENOKEY;
         return std::nullopt;
@@ -180,13 +219,19 @@ std::optional<std::string> readNote(const Path& file, size_t limit) {
     if (opened >= 0 && !foreignFiles.contains(file, facts)) {
         const auto data = readFile(contentPath(opened), limit);
         if (!data && isPassing(errno)) return std::nullopt;
-        const std::string_view text = data ? textOf(*data) : std::string_view();
-        if (auto content = unsealed(file, text)) return content;
-        if (data && !text.starts_with(mark) && isOursAlone(opened)) return std::string(text);
+        if (auto note = unsealed(file, data ? textOf(*data) : std::string_view())) {
+            if (done) *done = note->done;
+            return std::move(note->content);
+        }
     }
     tellOfForeign(file, facts);
     errno = EPERM;
     return std::nullopt;
+}
+
+bool writeProgress(const Path& file, uint32_t done) {
+    const Descriptor opened(file.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK);
+    return opened >= 0 && rewriteProgress(opened, file, done);
 }
 
 OwnFile openOwnFile(const Path& file) {
@@ -235,20 +280,28 @@ HeldNote::HeldNote(Path file) : file_(std::move(file)) {
         held_ = std::move(own.opened);
         isNew_ = own.isNew;
         isOurs_ = true;
-        if (!isNew_) found_ = unsealed(file_, contentOf(contentPath(held_), 256 << 20));
+        if (isNew_) return;
+        if (auto note = unsealed(file_, contentOf(contentPath(held_), 256 << 20))) {
+            found_ = std::move(note->content);
+            foundProgress_ = note->done;
+        }
         return;
     }
 }
 
-bool HeldNote::write(std::string_view content) {
+bool HeldNote::write(std::string_view content, uint32_t done) {
     if (held_ < 0) return fail(EBADF);
-    const std::string note = sealed(file_, content);
+    const std::string note = sealed(file_, content, done);
     const ssize_t written = note.empty() ? -1 : ::pwrite(held_, note.data(), note.size(), 0);
     if (written == ssize_t(note.size())) return true;
     const int error = note.empty() ? ENOKEY : written < 0 ? errno : ENOSPC;
     // What it said before no longer holds.
     if (::ftruncate(held_, 0) != 0) ::unlink(file_.c_str());
     return fail(error);
+}
+
+bool HeldNote::writeProgress(uint32_t done) {
+    return held_ >= 0 ? rewriteProgress(held_, file_, done) : fail(EBADF);
 }
 
 void HeldNote::giveBack() {

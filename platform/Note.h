@@ -20,8 +20,10 @@ namespace platform {
 bool writeNote(const Path& file, std::string_view content);
 // Nothing when there is none (ENOENT), when it isn't ours (EPERM), or when nobody can tell now (other errors;
 // ENOKEY also says that none can be written).
-// Those of former versions, which had no seal, count while nobody else can have written them.
-std::optional<std::string> readNote(const Path& file, size_t limit = 256 << 20);
+std::optional<std::string> readNote(const Path& file, size_t limit = 256 << 20, uint32_t* done = nullptr);
+// How much of what the note announces has been done: one number, rewritten in place, so it may be told of
+// each document. 0 with each new content.
+bool writeProgress(const Path& file, uint32_t done);
 
 // A file that only we can open, so that nobody else can hold a lock on it; made when it is missing. One that
 // somebody has put there under this name is replaced.
@@ -42,7 +44,9 @@ public:
     bool isNew() const { return isNew_; }  // else a server was killed, or goes on without it
     // What its last holder has written, if it is sealed.
     const std::optional<std::string>& found() const { return found_; }
-    bool write(std::string_view content);  // after a failure there is none
+    uint32_t foundProgress() const { return foundProgress_; }
+    bool write(std::string_view content, uint32_t done = 0);  // after a failure there is none
+    bool writeProgress(uint32_t done);                        // as above
 
     void giveBack();  // it turned out not to be ours: what a killed server has left is still needed
     void end();       // there is nothing more to say
@@ -51,6 +55,7 @@ private:
     Path file_;
     Descriptor held_;
     std::optional<std::string> found_;
+    uint32_t foundProgress_ = 0;
     bool isOurs_ = false, isNew_ = false;
 };
 

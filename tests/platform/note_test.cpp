@@ -22,17 +22,14 @@ protected:
     }
     ~Notes() override { fs::remove_all(folder); }
 
-    void plant(const std::string& text, mode_t mode, uid_t owner) {
+    void plant(const std::string& text, mode_t mode) {
         fs::remove(file);
         std::ofstream(file) << text;
         ASSERT_EQ(::chmod(file.c_str(), mode), 0);
-        ASSERT_EQ(::chown(file.c_str(), owner, gid_t(-1)), 0);
     }
 
     Path folder, file;
 };
-
-constexpr uid_t nobody = 65534;
 
 }
 
@@ -42,24 +39,24 @@ TEST_F(Notes, CountOnlyAsTheyWereWritten) {
     EXPECT_EQ(fileFacts(file)->mode & 07777, 0600u);
     EXPECT_EQ(readNote(file), content);
 
+    ASSERT_TRUE(writeProgress(file, 70'000));
+    uint32_t done = 0;
+    EXPECT_EQ(readNote(file, 1000, &done), content);
+    EXPECT_EQ(done, 70'000u);
+
     std::string note(textOf(*readFile(file)));
     fs::rename(file, folder / ".other");
     EXPECT_FALSE(readNote(folder / ".other"));
     EXPECT_EQ(errno, EPERM);
-    note.back() ^= 1;
-    plant(note, 0600, ::geteuid());
+    note.back() ^= 1;  // somebody says that all is done
+    plant(note, 0600);
+    EXPECT_EQ(readNote(file, 1000, &done), content);
+    EXPECT_EQ(done, 0u);
+    note[note.find("two")] ^= 1;
+    plant(note, 0600);
     EXPECT_FALSE(readNote(file));
-
-    // Of former versions: without a seal.
-    plant("old", 0600, ::geteuid());
-    EXPECT_EQ(readNote(file), "old");
-    plant("old", 0640, ::geteuid());
-    EXPECT_FALSE(readNote(file));
-    fs::create_hard_link(file, folder / "second");
-    ASSERT_EQ(::chmod(file.c_str(), 0600), 0);
-    EXPECT_FALSE(readNote(file));
-    if (::geteuid() != 0) return;
-    plant("old", 0600, nobody);
+    // On some network shares each file looks like this.
+    plant("no seal", 0600);
     EXPECT_FALSE(readNote(file));
 }
 
@@ -68,7 +65,9 @@ TEST_F(Notes, KeepOtherServersOutAndTellTheNextWhatWasInHand) {
         HeldNote note(file);
         ASSERT_TRUE(note && note.isNew());
         ASSERT_TRUE(note.write("a long list of documents"));
+        ASSERT_TRUE(note.writeProgress(5));
         ASSERT_TRUE(note.write("short"));
+        ASSERT_TRUE(note.writeProgress(3));
         EXPECT_FALSE(HeldNote(file));
         HeldNote moved = std::move(note);
         EXPECT_FALSE(HeldNote(file));
@@ -77,6 +76,7 @@ TEST_F(Notes, KeepOtherServersOutAndTellTheNextWhatWasInHand) {
     ASSERT_TRUE(next);
     EXPECT_FALSE(next.isNew());
     EXPECT_EQ(next.found(), "short");
+    EXPECT_EQ(next.foundProgress(), 3u);
     next.giveBack();
     HeldNote last(file);
     EXPECT_EQ(last.found(), "short");
@@ -103,7 +103,7 @@ TEST_F(Notes, AreNotForeignWhileNoFilesCanBeOpened) {
 
 // Whoever may open a file can lock it, too.
 TEST_F(Notes, CantBeHeldByOthers) {
-    plant("", 0666, ::geteuid());
+    plant("", 0666);
     const Descriptor foreign(file.c_str(), O_RDONLY);
     ASSERT_EQ(::flock(foreign, LOCK_EX | LOCK_NB), 0);
     const HeldNote note(file);
