@@ -197,6 +197,38 @@ TEST_F(CardRoad, AWrongPinIsTriedOnceAlsoWhenTheCardIsPulledOutMeanwhile) {
     EXPECT_EQ(card->triesLeft(), 2);
 }
 
+// Its PIN is changed while the server runs, and its contacts are worn: it judges a PIN and can't say so.
+TEST_F(CardRoad, APinWithoutAnAnswerIsGivenOnceMore) {
+    struct WornCard : SignatureCard {
+        std::optional<lab::Bytes> handle(const Command& command) override {
+            Command asked = command;
+            if (command.ins == 0x20 && isChanged) asked.data.back() ^= 1;
+            const auto answer = SignatureCard::handle(asked);
+            return command.ins == 0x20 && silent > 0 && silent-- > 0 ? lab::Bytes(1) : answer;
+        }
+        std::atomic<bool> isChanged = false;
+        std::atomic<int> silent = 0;
+    };
+    const auto card = std::make_shared<WornCard>();
+    reader->insert(card);
+    Server server(cardWithPin(SignatureCard::pin));
+    server.start();
+    for (const char* name : {"1.pdf", "2.pdf", "3.pdf", "4.pdf"}) {  // honest, again and again
+        server.drop(name, lab::onePagePdf(name));
+        ASSERT_TRUE(server.finishes()) << server.output();
+        card->silent = 1;
+    }
+    EXPECT_EQ(server.files("out").size(), 4u);
+
+    card->isChanged = true;
+    card->silent = 1000;
+    for (const char* name : {"5.pdf", "6.pdf"}) server.drop(name, lab::onePagePdf(name));
+    EXPECT_TRUE(server.says("not signing")) << server.output();
+    EXPECT_EQ(card->triesLeft(), 1) << server.output();
+    EXPECT_THAT(server.output(), HasSubstr("is that still the right one?"));
+    EXPECT_EQ(server.files("in").size(), 2u);
+}
+
 TEST_F(CardRoad, TwoServersTakeTurns) {
     reader->insert(card);
     Server one(cardWithPin(SignatureCard::pin)), other(cardWithPin(SignatureCard::pin));

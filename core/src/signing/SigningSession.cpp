@@ -223,8 +223,14 @@ bool SigningSession::Reopen(Reopening reason) {
     m_key = isCard ? OpenCard(true, pin, reason == AfterLoss)
                    : m_provider->OpenSignSession(m_certificate.get(), {});
     m_isLost = !m_key || !m_key->isSessionOpen();
+    if (!m_isLost) m_isPinInDoubt = false;
     if (!m_key || !m_isLost) return true;
-    const bool isRefused = m_key->getErrorCode() == pinRefused;
+    // A card that was gone before it answered may have counted a wrong PIN, each time.
+    const int code = m_key->getErrorCode();
+    const bool staysInDoubt = code == connectionLost && std::exchange(m_isPinInDoubt, true);
+    if (staysInDoubt)
+        logger.error("the card was gone twice before it answered to its PIN: is that still the right one?");
+    const bool isRefused = code == pinRefused || staysInDoubt;
     if (isRefused) LogNotOpened();
     m_key.reset();
     return !isRefused;

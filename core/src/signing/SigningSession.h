@@ -39,7 +39,8 @@ public:
         return m_signaturesPerPin == 1 && m_key && m_key->getSignatureCount() > 0;
     }
     // For keys that were lost, and cards that want their PIN for each signature. The PIN is known only for an
-    // unattended start. False: the key refuses it, and few wrong ones block a card.
+    // unattended start. False: the key refuses it, or has left it unanswered twice, and few wrong ones block
+    // a card.
     enum Reopening { AfterLoss, GivePinAgain };
     bool Reopen(Reopening);
 
@@ -61,6 +62,7 @@ private:
     std::shared_ptr<const cordelapi::core::CCertRaw> m_certificate;
     std::unique_ptr<cordelapi::core::CSignSession> m_key;
     bool m_isLost = false;        // the key was open, and couldn't be opened again
+    bool m_isPinInDoubt = false;  // given since the card last took it, and there was no answer
     int m_signaturesPerPin = -1;  // the card's limit, where known
     int m_limitMode = 1;          // of CSignatureSessionConstraint
     long m_limit = 0;
