@@ -142,9 +142,10 @@ TEST_P(PinWindows, NobodyStandsStillWhileAPinIsTyped) {
         others = sign("");
     };
     application.OnRun();
-    EXPECT_EQ(mine, 0);
-    // The card signs once for each PIN, and the main thread may have come first.
-    EXPECT_TRUE(others == 0 || others == CSignMessage::notByCard) << others;
+    // The card signs once, however often it got its PIN before: who signs first may take that from the other.
+    constexpr int tooLate = CSignMessage::notByCard;
+    EXPECT_TRUE(mine == 0 || (mine == tooLate && others == 0)) << mine << " " << others;
+    EXPECT_TRUE(others == 0 || others == tooLate) << others;
     wxEntryCleanup();
     setCardService(nullptr);
 }
