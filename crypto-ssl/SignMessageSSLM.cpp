@@ -64,7 +64,7 @@ unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string&
     // A card that is pulled out meanwhile has refused nothing, but may have counted a wrong PIN: then it
     // isn't one to wait for and give the PIN again.
     if (!card->VerifyPIN(pin, prepare))
-        return fail(!card->wasGone() ? refusal : refusal == noPIN ? notSigned : noCard);
+        return fail(!card->wasGone() ? refusal : card->hadPin() ? notSigned : noCard);
     error = 0;
     Bytes certificate = card->GetCertificate();
     return keep(std::make_shared<CardKey>(std::move(card), std::move(certificate)));

@@ -78,7 +78,8 @@ CardResult CardPin::Verify(std::string_view pin, bool onReader) {
     m_wasCancelled = false;
     const bool isLocal = (m_reference & local) || m_card.GetCardType() == CardType::StarCos37DGN;
     CardResult result = SC_CMD_FAILED;
-    if (m_card.takesPins() && (!isLocal || select()))
+    m_wasGiven = m_card.takesPins() && (!isLocal || select()) && !m_card.isSilent();
+    if (m_wasGiven)
         result = onReader ? verifyOnReader() : SCVerify(m_card, m_reference, pin);
     return LeaveWithResult("CSC_Profile_Base::Verify", result);
 }

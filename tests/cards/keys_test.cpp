@@ -179,8 +179,12 @@ TEST_F(SharedCard, ShowsApplicationsWhatIsOnIt) {
 }
 
 TEST_F(SharedCard, HasRefusedNothingWhenItIsGone) {
-    card->answers["0020"] = "";  // pulled out while it looks at the PIN
     int error = 0;
+    card->answers["00A4010402010100"] = "";  // the PIN's folder: pulled out before it got the PIN
+    EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error));
+    EXPECT_EQ(error, CSignMessage::noCard);
+    card->answers.clear();
+    card->answers["0020"] = "";  // while it looks at it
     EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error));
     EXPECT_EQ(error, CSignMessage::notSigned);
     card->answers["0020"] = "6300";
@@ -238,7 +242,7 @@ TEST_F(SharedCard, GetsThePinThatSomebodyTypedBeforeAReset) {
         reader->card = other;
     };
     EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, "", "", error));
-    EXPECT_EQ(error, CSignMessage::notSigned);
+    EXPECT_EQ(error, CSignMessage::noCard);
     for (const std::string& command : other->commands()) EXPECT_FALSE(command.starts_with("0020"));
     config().usePINDialogCallback = false;
     config().pinDialogCallback = nullptr;
