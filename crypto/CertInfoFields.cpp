@@ -7,6 +7,7 @@
 #include "crypto/TimeConvert.h"
 #include "der/MessageDigest.h"
 #include "der/PublicKey.h"
+#include "der/TokHelp.h"
 
 namespace CordelCrypto {
 
@@ -237,9 +238,8 @@ std::string CCertInfo::getPkExp(ByteView certificate) {
     if (key.type == KeyParts::ec)
         return key.curve.tag() == CASN1::ObjectIdentifier ? CASN1::oidToText(key.curve) : "";
     if (key.exponent.tag() != CASN1::Integer) return {};
-    char text[9];
-    std::snprintf(text, sizeof text, "%x", static_cast<unsigned>(CASN1::getIntValue(key.exponent)));
-    return text;
+    const std::string digits = CTokHelp::binToHex(key.exponent.content());
+    return digits.substr(std::min(digits.find_first_not_of('0'), digits.size()));
 }
 
 std::string CCertInfo::getPkMod(ByteView certificate) {

@@ -146,9 +146,10 @@ ssl::KeyContext verifier(EVP_PKEY* key, Pad pad, HashAlg alg, HashAlg mask) {
 }
 
 // With an exponent as long as the key a check takes as long as a signature, and a message may have thousands
-// of them. OpenSSL has the same limit, for keys beyond 3072 bits only.
+// of them. Standards for keys allow as much as this. OpenSSL checks nothing with more than 64 bits when the
+// key has more than 3072.
 bool hasLongExponent(const X509* cert) {
-    constexpr int longest = 64;
+    constexpr int longest = 256;
     BIGNUM* exponent = nullptr;
     EVP_PKEY_get_bn_param(X509_get0_pubkey(cert), OSSL_PKEY_PARAM_RSA_E, &exponent);
     return exponent && BN_num_bits(ssl::Owned<BIGNUM, BN_free>(exponent).get()) > longest;

@@ -1,5 +1,6 @@
 #include "crypto/VerifyMsg.h"
 
+#include "crypto/CertInfo.h"
 #include "crypto/Crl.h"
 #include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
@@ -135,13 +136,15 @@ openssl req -config /dev/null -x509 -key slow.key -subj /CN=slow -out slow.pem
 
 TEST(Verify, LongExponents) {
     certificates(R"(
-for exponent in 18446744073709551557 18446744073709551617; do
-  openssl genpkey -algorithm RSA -pkeyopt rsa_keygen_pubexp:$exponent -out $exponent.key
-  openssl req -config /dev/null -x509 -key $exponent.key -subj /CN=$exponent -out $exponent.pem
+for bits in 64 252 256; do
+  exponent=0x1$(printf "%0*d" $((bits / 4)) 1)
+  openssl genpkey -algorithm RSA -pkeyopt rsa_keygen_pubexp:$exponent -out $bits.key
+  openssl req -config /dev/null -x509 -key $bits.key -subj /CN=$bits -out $bits.pem
 done
 )");
-    EXPECT_EQ(check(sign("18446744073709551557"), {.checks = V::integrity}), 0u);
-    EXPECT_EQ(check(sign("18446744073709551617"), {}), static_cast<uint32_t>(V::unreadable));
+    for (const char* quick : {"64", "252"}) EXPECT_EQ(check(sign(quick), {.checks = V::integrity}), 0u);
+    EXPECT_EQ(check(sign("256"), {}), static_cast<uint32_t>(V::unreadable));
+    EXPECT_EQ(CCertInfo::getPkExp(lab::get().der("64")), "10000000000000001");
 }
 
 // The signer's attributes say what he signed, once, and may say by which certificate.
