@@ -68,8 +68,10 @@ uint32_t CVerifyMsg::CheckSigner(ByteView signer, FileTime when, bool isBad, con
         const auto certificates =
             platform::trustedChain(signer, when, trusted.authorities(), options.chainModel);
         const auto facts = platform::certFacts(signer);
-        if (!certificates || !facts || !facts->signer)
+        if (!certificates || !facts)
             found |= issuerMissing;
+        else if (!facts->signer)
+            found |= unfitSigner;
         else if (!isBad && !Check_TimeNested_CA(*certificates, when, options.chainModel))
             found |= issuerNotValid;
     }

@@ -71,13 +71,13 @@ int CVerifyMsg::Judge(bool fits, ByteView signer, std::optional<FileTime> when, 
     uint32_t found = followIssuers(certificates, when, options.chainModel);
     // Any other key of a trusted authority could make time stamps for the past.
     if (const auto facts = platform::certFacts(signer);
-        facts && !(isTimeStamp ? facts->timeStamper : facts->signer))
-        found |= issuerMissing;
+        facts && !(found & issuerMissing) && !(isTimeStamp ? facts->timeStamper : facts->signer))
+        found |= unfitSigner;
     if (when && !CCertInfo::isTimeNested(signer, *when)) found |= signerNotValid;
 
     uint32_t reported = 0;
     if (options.checks & validity) reported |= signerNotValid;
-    if (options.checks & chain) reported |= issuerMissing | badCertificateSignature;
+    if (options.checks & chain) reported |= unfitSigner | issuerMissing | badCertificateSignature;
     if (options.checks & chain && options.checks & validity) reported |= issuerNotValid;
     if (options.checks & revocation) {
         found |= CheckRevocation(certificates, when.value_or(platform::fileTimeNow()), options);

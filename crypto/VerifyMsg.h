@@ -25,6 +25,7 @@ class CVerifyMsg {
 public:
     enum Finding : uint32_t {
         badSignature = 0x1,  // or a signature over something else, or no signer's certificate
+        unfitSigner = 0x2,   // the certificate has its chain, but is for something else
         revoked = 0x4,       // before the signature was made
         undetermined = 0x80,
         noOcspAnswer = 0x200,

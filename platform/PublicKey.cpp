@@ -249,7 +249,7 @@ std::optional<CertFacts> certFacts(ByteView der) {
     facts.selfSigned = X509_get_extension_flags(cert.get()) & EXFLAG_SS;
     facts.authority = X509_check_ca(cert.get());
     facts.signer = ssl::isForSignatures(cert.get());
-    facts.timeStamper = X509_check_purpose(cert.get(), X509_PURPOSE_TIMESTAMP_SIGN, 0) == 1;
+    facts.timeStamper = ssl::isForTimeStamps(cert.get());
     return facts;
 }
 

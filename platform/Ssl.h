@@ -54,6 +54,12 @@ inline bool isForSignatures(X509* cert) {
     return X509_get_key_usage(cert) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION);
 }
 
+// Whether it is for time stamps and for nothing else. Not all authorities mark that as critical, as OpenSSL
+// wants it, or keep their keys from enciphering.
+inline bool isForTimeStamps(X509* cert) {
+    return isForSignatures(cert) && X509_get_extended_key_usage(cert) == XKU_TIMESTAMP;
+}
+
 // The certificates of a running server are few and come again with every document, so the decoded ones are
 // kept. Null if it cannot be decoded.
 std::shared_ptr<X509> cert(ByteView der);

@@ -446,7 +446,7 @@ TEST(Verify, SignedDocumentIsNoTimeStamp) {
         return checkStamp(token, "some text", {.checks = everything});
     };
     // Nor may any signer of a trusted authority make time stamps.
-    EXPECT_EQ(judge(tstInfo), finding(V::issuerMissing));
+    EXPECT_EQ(judge(tstInfo), finding(V::unfitSigner));
     EXPECT_EQ(judge(other), finding(V::badSignature));
     EXPECT_EQ(judge(tstInfo, {"-noattr"}), finding(V::badSignature));
 }
