@@ -105,7 +105,7 @@ int CTimeStamp::exchange() {
     }
     if (const int64_t ahead = time - platform::now().time; std::abs(ahead) > longestDifference) {
         logger.error("the clock of the time-stamp authority is ", ahead, " seconds ahead of ours");
-        return notUsable;
+        return otherClock;
     }
     m_token.assign(token.begin(), token.end());
     logger.debug("m_ulTimeStampLen: ", m_token.size());

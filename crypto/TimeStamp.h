@@ -11,9 +11,10 @@ namespace CordelCrypto {
 // Fetches a time stamp (RFC 3161) for a digest.
 class CTimeStamp {
 public:
-    static constexpr int notBuilt = -90;   // the digest does not fit its algorithm
-    static constexpr int notSent = -91;    // the exchange failed
-    static constexpr int notUsable = -92;  // refused, broken, for something else, or not to be checked
+    static constexpr int notBuilt = -90;    // the digest does not fit its algorithm
+    static constexpr int notSent = -91;     // the exchange failed
+    static constexpr int notUsable = -92;   // refused, broken, for something else, or not to be checked
+    static constexpr int otherClock = -96;  // more than a day away from ours
 
     // Algorithms by the numbers of SignOptions; others mean SHA-1.
     CTimeStamp(std::string url, platform::ByteView hash, int hashAlgorithm, std::string proxy = {});

@@ -4,6 +4,7 @@
 
 #include "crypto/PKCS7.h"
 #include "crypto/TimeStamp.h"
+#include "crypto/VerifyMsg.h"
 #include "der/TstInfo.h"
 #include "platform/Certificates.h"
 #include "platform/Cms.h"
@@ -324,19 +325,36 @@ TEST_F(Sign, RefusesTimestampsThatNobodyCanCheck) {
         const Bytes granted = {0x30, 0x03, 0x02, 0x01, 0x00};
         return CASN1::encodeElement(CASN1::Sequence, {granted, lab::readFile(reply)});
     };
+    // National and in-house authorities don't always mark the purpose as critical, and let keys do more.
+    const std::tuple<std::string, std::string, int> authorities[] = {
+        {"uncritical", "keyUsage=digitalSignature\nextendedKeyUsage=timeStamping", 0},
+        {"enciphers", "keyUsage=nonRepudiation,keyEncipherment\nextendedKeyUsage=critical,timeStamping", 0},
+        {"terse", "extendedKeyUsage=timeStamping", 0},
+        {"mails", "extendedKeyUsage=critical,timeStamping,emailProtection", CTimeStamp::notUsable},
+        {"only-enciphers", "keyUsage=keyEncipherment\nextendedKeyUsage=timeStamping", CTimeStamp::notUsable}};
     using Make = std::function<Bytes(const lab::Request&)>;
-    const std::tuple<const char*, int, Make> replies[] = {
+    std::vector<std::tuple<std::string, int, Make>> replies = {
         {"/forged", CTimeStamp::notUsable,
          [&](const lab::Request& request) {
              Bytes forged = answer(request, "+0");
              forged.back() ^= 1;
              return forged;
          }},
-        {"/old", CTimeStamp::notUsable, [&](const auto& request) { return answer(request, "-25h"); }},
-        {"/ahead", CTimeStamp::notUsable, [&](const auto& request) { return answer(request, "+25h"); }},
+        {"/old", CTimeStamp::otherClock, [&](const auto& request) { return answer(request, "-25h"); }},
+        {"/ahead", CTimeStamp::otherClock, [&](const auto& request) { return answer(request, "+25h"); }},
         {"/wrong-zone", 0, [&](const auto& request) { return answer(request, "-12h"); }},
         {"/signer", CTimeStamp::notUsable, [&](const auto& request) { return signedBy(request, "p256"); }},
         {"/stamper", 0, [&](const auto& request) { return signedBy(request, "tsa"); }}};
+    for (const auto& [name, extensions, error] : authorities) {
+        std::ofstream(lab.file(name + ".cnf")) << extensions;
+        ASSERT_EQ(lab::run({"openssl", "x509", "-req", "-in", lab.file("tsa.csr"), "-CA", lab.file("ca.pem"),
+                            "-CAkey", lab.file("ca.key"), "-extfile", lab.file(name + ".cnf"), "-out",
+                            lab.file(name + ".pem")})
+                      .code,
+                  0);
+        fs::copy_file(lab.file("tsa.key"), lab.file(name + ".key"));
+        replies.emplace_back("/" + name, error, [&](const auto& request) { return signedBy(request, name); });
+    }
     for (const auto& [path, error, make] : replies) {
         lab.server.on(path, [&make](const lab::Request& request) {
             const Bytes body = make(request);
@@ -346,6 +364,12 @@ TEST_F(Sign, RefusesTimestampsThatNobodyCanCheck) {
         stamp.sendRequest();
         EXPECT_EQ(stamp.getError(), error) << path;
         EXPECT_EQ(stamp.getTimeStamp().empty(), error != 0) << path;
+        if (error) continue;
+        const CVerifyMsg::Options all{.checks = CVerifyMsg::integrity | CVerifyMsg::chain};
+        EXPECT_EQ(CVerifyMsg::CheckTSR(
+                      stamp.getTimeStamp(), [](auto) { return Bytes(32, 1); }, all),
+                  0)
+            << path;
     }
 }
 
