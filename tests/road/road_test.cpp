@@ -334,6 +334,21 @@ TEST(Road, TimeStampServerGoesAndComesBack) {
     EXPECT_TRUE(lab::isPdfTimestamped(server.path("out/a.pdf")));
 }
 
+TEST(Road, TimeStampsNeedNoCertificate) {
+    const fs::path store = lab::get().store();
+    Server server(
+        {{"<pdf>PDF_SIG</pdf>", "<pdf>SMIME_TIMESTAMP</pdf>"}, timestampsFrom(lab::get().tsaUrl())});
+    fs::create_directory(server.path("store"));
+    for (const char* name : {"CA", "ROOT"})
+        fs::copy(store / name, server.path("store") / name, fs::copy_options::recursive);
+    server.drop("a.pdf", lab::onePagePdf("a"));
+    ::setenv("QUILLMARK_STORE", server.path("store").c_str(), 1);
+    server.start();
+    ::setenv("QUILLMARK_STORE", store.c_str(), 1);
+    ASSERT_TRUE(server.finishes()) << server.output();
+    EXPECT_THAT(server.files("out"), UnorderedElementsAre("a.pdf", "a.pdf.tsr")) << server.output();
+}
+
 TEST(Road, EndsWithinABatchAndGoesOnAfterwards) {
     Server server;
     const auto names = dropMany(server, 300);

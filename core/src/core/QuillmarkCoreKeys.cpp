@@ -73,6 +73,12 @@ bool NeedsNoCertificate(const CSignatureModeDescriptor& modes) {
            std::ranges::all_of(kinds, [&](int mode) { return keyless.contains(mode); });
 }
 
+// Many who only want time stamps leave the other kinds of files as they are delivered.
+bool CanDoWithoutCertificate(const CSignatureModeDescriptor& modes) {
+    return modes.GetPDFMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP ||
+           modes.GetBinaryMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP;
+}
+
 }
 
 bool QuillmarkCore::InitCSP() {
@@ -284,8 +290,17 @@ void QuillmarkCore::AutostartLocal() {
     const auto selected = GetCertificate();
     const auto config = GetConfig();
     const auto* modes = config->GetSignatureMode();
+    const auto hasNone = [this] {  // cards and key files may come late
+        return m_provider->GetSignCSPMode() == CSignatureProvider::CERTIFICATE_STORE &&
+               GetCertificates().empty();
+    };
     if (NeedsNoCertificate(*modes)) {
         if (m_timestampInstance) StartByItself(false);
+        return;
+    }
+    if (m_timestampInstance && CanDoWithoutCertificate(*modes) && hasNone()) {
+        logger.warn("there is no certificate: this server makes time stamps, and signs nothing");
+        StartByItself(false);
         return;
     }
 
