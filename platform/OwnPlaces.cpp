@@ -12,11 +12,10 @@ namespace {
 
 using Places = std::vector<std::string>;
 
-std::atomic<std::shared_ptr<const Places>> places;  // read with each document, changed at the start
+// Read with each document, changed at the start. Those that end with a slash are for files only.
+std::atomic<std::shared_ptr<const Places>> places;
 
-}
-
-void keepToOurselves(const Path& place) {
+void add(const Path& place, const char* end) {
     static std::mutex mutex;
     const std::lock_guard lock(mutex);
     std::error_code error;
@@ -24,9 +23,19 @@ void keepToOurselves(const Path& place) {
     if (place.empty() || error) return;
     const auto known = places.load();
     Places all = known ? *known : Places();
-    all.push_back(real.has_filename() ? real : real.parent_path());
+    all.push_back((real.has_filename() ? real : real.parent_path()).native() + end);
     if (!known || !std::ranges::count(*known, all.back()))
         places = std::make_shared<const Places>(std::move(all));
+}
+
+}
+
+void keepToOurselves(const Path& place) {
+    add(place, "");
+}
+
+void keepFilesToOurselves(const Path& folder) {
+    add(folder, "/");
 }
 
 bool isOurOwn(int openFolder, const std::string& name) {
@@ -38,7 +47,9 @@ bool isOurOwn(int openFolder, const std::string& name) {
     if (size < 0) return false;
     const std::string file = std::string(folder, size_t(size)) + "/" + name;
     return std::ranges::any_of(*known, [&](const std::string& own) {
-        return file.starts_with(own) && (file.size() == own.size() || file[own.size()] == '/');
+        if (!file.starts_with(own)) return false;
+        if (own.ends_with('/')) return file.find('/', own.size()) == std::string::npos;
+        return file.size() == own.size() || file[own.size()] == '/';
     });
 }
 

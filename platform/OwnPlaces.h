@@ -9,6 +9,8 @@ namespace platform {
 
 // For the life of the process. A file, or a folder with all that is below it.
 void keepToOurselves(const Path& place);
+// The folder's files, but not what lies in folders below it: these may be for documents.
+void keepFilesToOurselves(const Path& folder);
 
 // Where the folder was opened, so no link leads past this.
 bool isOurOwn(int openFolder, const std::string& name);

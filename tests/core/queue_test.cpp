@@ -225,6 +225,25 @@ TEST_F(Queue, NoOtherFileGivesWayToTheCertificate) {
     EXPECT_EQ(Text(key), "private");
 }
 
+// It would be trusted from then on.
+TEST_F(Queue, TheCertificateDoesNotGoAmongTheAuthorities) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path folder = m_home / "authorities";
+    fs::create_directory(folder);
+    for (const char* name : {"root", "ca"})
+        lab::writeFile(folder / (std::string(name) + ".cer"), lab::get().der(name));
+    for (const char* name : {"ca.cer", "new.cer"}) {
+        Sql("UPDATE engines SET signcertfile = '" + (folder / name).string() + "'");
+        ASSERT_NO_FATAL_FAILURE(
+            Serve(false, "<addcertchaintosignature>true</addcertchaintosignature><sslcapath>" +
+                             folder.string() + "</sslcapath>"));
+        EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
+        m_core->Stop();
+    }
+    EXPECT_EQ(lab::readFile(folder / "ca.cer"), lab::get().der("ca"));
+    EXPECT_FALSE(fs::exists(folder / "new.cer"));
+}
+
 TEST_F(Queue, SeveralServersSignEachDocumentOnceThoughOneIsPausedAndOneKilled) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
     const fs::path certificate = m_home / "signer.cer";

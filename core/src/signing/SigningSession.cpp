@@ -10,6 +10,7 @@
 #include "core/src/vocabulary/Msg.h"
 #include "core/src/vocabulary/Setup.h"
 #include "platform/Log.h"
+#include "platform/OwnPlaces.h"
 #include "platform/Prompt.h"
 
 using cordelapi::core::CCertRaw;
@@ -58,9 +59,11 @@ bool SigningSession::ConfigureProvider() {
 
     const wxString issuers = modes->IsAddCertChainToSignature() ? modes->GetSSLCAPath() : wxString();
     const bool addChain = !issuers.empty() && wxFileName::DirExists(issuers);
-    if (addChain)
+    if (addChain) {
+        platform::keepFilesToOurselves(text::path(issuers));
         m_core.LogEvent(event::Info, event::Configuration, issuers,
                         CMsg::Format(msg::ChainFolderUsed, issuers));
+    }
     m_provider->SetAddCertChainToSignature(addChain);
     m_provider->setCApath(addChain ? issuers : wxString());
 
