@@ -40,7 +40,8 @@ extern "C" {
 
 // --- Sessions, certificates, readers -----------------------------------------------------------------
 
-// A file and its password (UTF-8), or a card. The reason for a null session comes back in the last argument.
+// A file and its password (UTF-8), or a card with the slot that GetCertX509 calls index. The certificate's id
+// and the hash algorithm have no effect. The reason for a null session comes back in the last argument.
 SignSessionHandle OpenSignSessionSSL(int reader, int slot, const char* certId, const char* p12Path,
                                      const char* p12Password, const char* pin, const char* pacePin,
                                      int hashAlgorithm, int* error);

@@ -143,6 +143,9 @@ bool ResetProxy();
 // --- Sign sessions -----------------------------------------------------------------------------------
 // certIndex counts the certificates of the store "MY" from 0. Hash algorithms of everything that signs:
 // 0 SHA-1, 1 SHA-256, 2 SHA-384, 3 SHA-512, 4 RIPEMD-160, 5 MD5.
+//
+// Only an encrypted key has a PIN. All of these ask for it where the program has set a prompt
+// (platform/Prompt.h); without one there is no session. "WithPIN" makes a signature, too, as a test.
 
 SignSessionHandle OpenSignSession(int certIndex);
 SignSessionHandle OpenSignSessionWithPIN(int certIndex);
@@ -231,6 +234,17 @@ int GetTimestampRFC3161FromHash(const unsigned char* hash, uint32_t hashLength, 
 
 // --- Signature checks --------------------------------------------------------------------------------
 // 0, or 0x80000000 with reason bits; the report is German text in Windows-1252.
+//
+// `checks` is a sum: 2 the signer's name that a PDF states, 4 the certificate's chain up to a trusted root, 8
+// the periods of validity, 0x10 revocation. Whether the signature fits the document is checked in any case,
+// and with 0 nothing else: neither who signed, nor dates, nor revocation.
+//
+// `revocation` says where to ask, for 0x10 above, and is a sum, too: 1 the lists in the certificate store, 2
+// those that the certificates name, 4 those in the folder `revocationLocation`, 8 the OCSP responder of that
+// address or else the certificate's, 0x10 and 0x20 the list at that LDAP or HTTP address. With 0 nobody is
+// asked.
+//
+// `validityModel` 1: an issuer must have been valid when it issued; else when the signature was made.
 
 int CheckSignature(const char* path, int signatureIndex, uint32_t checks, uint32_t revocation,
                    const char* revocationLocation, char* report);
