@@ -185,6 +185,7 @@ CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, con
                                                   const CCertRaw* certificate, CSignSession* session) {
     std::unique_lock lock(signingLock());
     platform::LogScope scope(logger, "SignDocument", platform::LogLevel::info);
+    keepTimeStamp({});
     const wxDateTime signingTime = wxDateTime::Now();
     if (!descriptor || !certificate) return status(CSignatureStatus::NOT_AVAILABLE);
 
@@ -210,7 +211,7 @@ CSignatureStatus CSignatureProvider::SignDocument(const wxString& inputFile, con
     }
     TimeStamp stamp;
     const int code = guarded(logger, job.input, [&] { return sign(job, m_sslActive, signingTime, stamp); });
-    keepTimeStamp(code == 0 ? platform::ByteView(stamp.token, stamp.length) : platform::ByteView());
+    if (code == 0) keepTimeStamp({stamp.token, stamp.length});
     lock.unlock();  // a responder may keep us waiting
     if (code == 0 && descriptor->isEmbeddedSignature() && IsAddDSSInformationToPDF())
         return addValidationData({outputFile, *certificate, session, signingTime});
@@ -221,6 +222,7 @@ CSignatureStatus CSignatureProvider::TimestampDocument(const wxString& inputFile
                                                        const CSignatureDescriptor* descriptor) {
     const std::lock_guard lock(signingLock());
     platform::LogScope scope(logger, "TimestampDocument", platform::LogLevel::info);
+    keepTimeStamp({});
     const std::string input = text::path(inputFile);
     const std::string output = text::path(outputFile);
     if (platform::isSameFile(input, output)) return status(SAME_FILE);
@@ -240,7 +242,7 @@ CSignatureStatus CSignatureProvider::TimestampDocument(const wxString& inputFile
     });
     token.resize(code == 0 ? tokenLength : 0);
     if (code == 0 && !platform::writeFile(output, token)) code = OUTPUT_FILE;
-    keepTimeStamp(token);
+    if (code == 0) keepTimeStamp(token);
     return status(scope.result(code));
 }
 

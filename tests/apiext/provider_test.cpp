@@ -369,6 +369,7 @@ TEST_F(Provider, TimestampsAFile) {
     EXPECT_TRUE(lab::tokenVerifies(lab::get().file("stamped.tst"), lab::get().file("stamped.txt")));
     EXPECT_TRUE(m_provider.GetTimeStampSignCert());
     EXPECT_EQ(m_provider.TimestampDocument(input, input, &descriptor).getErrorCode(), -35);
+    EXPECT_FALSE(m_provider.GetTimeStampSignCert());
 }
 
 TEST_F(Provider, MessagesOpenForTheirRecipientsOnly) {
