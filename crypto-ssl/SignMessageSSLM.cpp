@@ -62,9 +62,9 @@ unsigned long* CSignMessage::OpenSSLKey(int reader, int slot, const std::string&
         return refusal == noPIN;
     };
     // A card that is pulled out meanwhile has refused nothing, but may have counted a wrong PIN: then it
-    // isn't one to wait for and give the PIN again.
+    // isn't one to wait for and give the PIN again and again.
     if (!card->VerifyPIN(pin, prepare))
-        return fail(!card->wasGone() ? refusal : card->hadPin() ? notSigned : noCard);
+        return fail(card->isPinInDoubt() ? notSigned : card->wasGone() ? noCard : refusal);
     error = 0;
     Bytes certificate = card->GetCertificate();
     return keep(std::make_shared<CardKey>(std::move(card), std::move(certificate)));

@@ -26,6 +26,12 @@ enum Prompt {
     verifyTyped = 110
 };
 
+// An error within the card, or one that it can't name. Readers use the first group for what is typed on them.
+bool isBreakdown(uint16_t status) {
+    const int group = status >> 8;
+    return group == 0x64 || group == 0x65 || group == 0x6F;
+}
+
 }
 
 CardPin::Secret::~Secret() {
@@ -75,12 +81,13 @@ CardResult CardPin::askFor(Secret& secret, int prompt, Secret* newPin) const {
 
 CardResult CardPin::Verify(std::string_view pin, bool onReader) {
     constexpr uint8_t local = 0x80;  // known only within its folder
-    m_wasCancelled = false;
+    m_wasCancelled = m_isInDoubt = false;
     const bool isLocal = (m_reference & local) || m_card.GetCardType() == CardType::StarCos37DGN;
     CardResult result = SC_CMD_FAILED;
-    m_wasGiven = m_card.takesPins() && (!isLocal || select()) && !m_card.isSilent();
-    if (m_wasGiven)
+    if (m_card.takesPins() && (!isLocal || select()) && !m_card.isSilent()) {
         result = onReader ? verifyOnReader() : SCVerify(m_card, m_reference, pin);
+        m_isInDoubt = m_card.isSilent() || (!onReader && isBreakdown(m_card.lastStatus()));
+    }
     return LeaveWithResult("CSC_Profile_Base::Verify", result);
 }
 

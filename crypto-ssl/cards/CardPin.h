@@ -21,7 +21,8 @@ public:
     // On the reader: typed on its own keys, whatever is given.
     CardResult Verify(std::string_view pin, bool onReader);
     bool wasCancelled() const { return m_wasCancelled; }  // there
-    bool wasGiven() const { return m_wasGiven; }          // to a card that may have counted a wrong one
+    // The card got it and has neither taken nor refused it. It may have counted a wrong one.
+    bool isInDoubt() const { return m_isInDoubt; }
     CardResult ChangeRef(std::string_view oldPin, std::string_view newPin, bool onReader);
     // Asks for what isn't given. Some cards keep the old PIN, and want no new one.
     CardResult UnblockRef(std::string_view puk, std::string_view newPin);
@@ -39,7 +40,7 @@ private:
     const uint8_t m_reference;
     const std::string m_name;
     const int m_role;
-    bool m_wasCancelled = false, m_wasGiven = false;
+    bool m_wasCancelled = false, m_isInDoubt = false;
 };
 
 }

@@ -32,7 +32,9 @@ std::optional<Answer> CSC_Profile_Base::SendToCard(const Apdu& apdu) {
 std::optional<Answer> CSC_Profile_Base::SendProtected(const Apdu& apdu) {
     if (!channel || !channel->protects(apdu)) return SendToCard(apdu);
     const auto answer = SendToCard(channel->protect(apdu));
-    return answer ? channel->open(*answer) : std::nullopt;
+    auto opened = answer ? channel->open(*answer) : std::nullopt;
+    if (!opened) m_status = 0;  // a damaged answer is none
+    return opened;
 }
 
 std::optional<Answer> CSC_Profile_Base::TransmitControl(uint32_t code, ByteView input, bool isSecret) {
@@ -48,14 +50,15 @@ std::optional<Answer> CSC_Profile_Base::answerOf(std::optional<Bytes> received, 
     constexpr uint8_t moreData = 0x61;
     if (received && received->size() == 2 && received->front() == moreData && m_link->isT0())
         received = m_link->transmit(Bytes{0x00, 0xC0, 0x00, 0x00, received->back()});
-    m_isSilent = !received || received->size() < 2;
-    m_wasEverSilent |= m_isSilent;
-    if (m_isSilent) return {};
-
+    if (!received || received->size() < 2) {
+        m_status = 0;
+        m_wasEverSilent = true;
+        return {};
+    }
     const ByteView status = ByteView(*received).last(2);
     WriteModuleLogHex(5, "[data received from card]", isSecret ? status : ByteView(*received));
     Answer answer;
-    answer.status = static_cast<uint16_t>(status[0] << 8 | status[1]);
+    m_status = answer.status = static_cast<uint16_t>(status[0] << 8 | status[1]);
     received->resize(received->size() - 2);
     answer.data = std::move(*received);
     return answer;

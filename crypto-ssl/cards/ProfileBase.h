@@ -45,7 +45,8 @@ public:
     CSC_Pcsc readerFeatures() const;
     std::string GetReaderSystemName() const;
     // Whether the last command got no answer: the card, its reader or the service is gone.
-    bool isSilent() const { return m_isSilent; }
+    bool isSilent() const { return !m_status; }
+    uint16_t lastStatus() const { return m_status; }  // 0: no answer
     bool wasEverSilent() const { return m_wasEverSilent; }
 
     std::unique_ptr<SecureChannel> channel;  // null: commands go as they are
@@ -110,7 +111,8 @@ private:
     Bytes m_path{0x3F, 0x00}, m_file;  // selected now
     Bytes m_selected;                  // what the card told of it
     Bytes m_cardNum;
-    bool m_isSilent = false, m_wasEverSilent = false;
+    uint16_t m_status = 0x9000;
+    bool m_wasEverSilent = false;
 };
 
 }

@@ -89,7 +89,7 @@ bool CSCM_Interface::VerifyPIN(std::string_view pin, const std::function<bool()>
             if (isReady) result = known.Verify(pin.empty() ? typed : pin, onReader);
             m_pin->verified = result == SC_OK;
             m_wasGone = card.isSilent();
-            m_hadPin = known.wasGiven();
+            m_isPinInDoubt = known.isInDoubt();
             if (!isReady) return false;
             isCancelled = known.wasCancelled();
         }

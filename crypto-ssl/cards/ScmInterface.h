@@ -32,8 +32,8 @@ public:
     bool ChangePIN(std::string_view oldPin, std::string_view newPin);
     // Whether the card was gone when it should have judged the PIN.
     bool wasGone() const { return m_wasGone; }
-    // Whether it had got the PIN by then: it may have counted a wrong one.
-    bool hadPin() const { return m_hadPin; }
+    // Whether it got the PIN and didn't say what it thinks of it: it may have counted a wrong one.
+    bool isPinInDoubt() const { return m_isPinInDoubt; }
 
     // Who calls the others has the card for himself (CardUse).
     // Before anything else. True for cards that don't need it.
@@ -60,7 +60,7 @@ private:
     const FCardKeyEntry* m_key = nullptr;  // null: there is no such one
     CPinObj* m_pin = nullptr;              // null: the key has none
     std::optional<CardSigning> m_signing;
-    bool m_wasGone = false, m_hadPin = false;
+    bool m_wasGone = false, m_isPinInDoubt = false;
 };
 
 }

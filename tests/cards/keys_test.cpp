@@ -187,6 +187,9 @@ TEST_F(SharedCard, HasRefusedNothingWhenItIsGone) {
     card->answers["0020"] = "";  // while it looks at it
     EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error));
     EXPECT_EQ(error, CSignMessage::notSigned);
+    card->answers["0020"] = "6F00";  // it broke down
+    EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error));
+    EXPECT_EQ(error, CSignMessage::notSigned);
     card->answers["0020"] = "6300";
     EXPECT_FALSE(CSignMessage::OpenSSLKey(0, 0, TwoKeyCard::pin, "", error));
     EXPECT_EQ(error, CSignMessage::noPIN);

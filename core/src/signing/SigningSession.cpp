@@ -232,7 +232,7 @@ bool SigningSession::Reopen(Reopening reason) {
     const int code = m_key->getErrorCode();
     const bool staysInDoubt = code == connectionLost && std::exchange(m_isPinInDoubt, true);
     if (staysInDoubt)
-        logger.error("the card was gone twice before it answered to its PIN: is that still the right one?");
+        logger.error("the card has left its PIN unanswered twice: is that still the right one?");
     const bool isRefused = code == pinRefused || staysInDoubt;
     if (isRefused) LogNotOpened();
     m_key.reset();
