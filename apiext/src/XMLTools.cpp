@@ -131,7 +131,7 @@ bool XMLTools::isXMLChar(wxUniChar c) {
 
 wxString XMLTools::replaceSpecialChars(const wxString& text) {
     wxString escaped;
-    for (const wxUniChar c : text)
+    for (const wxUniChar c : text::readable(text))
         if (isXMLChar(c)) escaped += c;
     escaped.Replace("&", "&amp;");
     escaped.Replace("<", "&lt;");

@@ -44,7 +44,7 @@ wxString CXMLWriter::escape(const wxString& text, bool attribute) const {
     const unsigned last = m_fileEncoding.IsSameAs("UTF-8", false) ? 0x7F : 0xFF;
     wxString escaped;
     escaped.reserve(text.length());
-    for (const wxUniChar c : text) {
+    for (const wxUniChar c : text::readable(text)) {
         switch (c.GetValue()) {
             case '&':
                 escaped += "&amp;";

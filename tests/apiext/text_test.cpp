@@ -109,6 +109,7 @@ TEST(XMLTools, TakesRealCharactersAndBytesAlike) {
     const wxString escaped = wxString::FromUTF8("Käse &amp; Wein");
     EXPECT_EQ(XMLTools::convertToXMLString(cheese), escaped);
     EXPECT_EQ(XMLTools::convertToXMLString(text::fromLatin1("Käse & Wein")), escaped);
+    EXPECT_EQ(XMLTools::convertToXMLString(text::fromPath("K\xE4se & Wein")), escaped);
     EXPECT_EQ(XMLTools::BinaryToHex("\x0A\xFF\0\0\0\0\0\0\0\0", 10), "0AFF0000000000000000");
     EXPECT_EQ(XMLTools::BinaryToHex("123456789", 9), "");
 }

@@ -5,6 +5,8 @@
 #include <wx/filename.h>
 #include <wx/xml/xml.h>
 
+#include "apiext/src/Text.h"
+
 using cordelapi::core::CXMLWriter;
 
 TEST(XMLWriter, WritesOneLineForEachElement) {
@@ -74,6 +76,17 @@ TEST(XMLWriter, EncodesGermanLettersByFileEncoding) {
     writer.setFileEncoding("utf-8");
     writer.addStrTag("A", size);
     EXPECT_TRUE(writer.getXML().EndsWith(wxString::FromUTF8("<A>Größe</A>\n<A>Gr&#246;&#223;e</A>\n")));
+}
+
+// As file systems have them that were filled from elsewhere.
+TEST(XMLWriter, NamesThatAreNotUtf8KeepTheirUmlauts) {
+    CXMLWriter writer;
+    writer.addStrProperty("a", cordelapi::text::fromPath("M\xFCller"));
+    writer.setStrValue(cordelapi::text::fromPath("Gr\xFC\xDF"
+                                                 "e \x80"));
+    writer.addTagVars("A");
+    EXPECT_TRUE(writer.getXML().EndsWith(wxString::FromUTF8("<A a=\"Müller\">Grüße &#8364;</A>\n")))
+        << writer.getXML();
 }
 
 TEST(XMLWriter, ReportsAFileThatCannotBeWritten) {

@@ -166,8 +166,12 @@ TEST_F(RemoteSign, AutoStartWaitsForAServiceThatIsAway) {
     config.SetAutostartCertificate("C1");
     m_core->SetRemoteSignCertInfo(nullptr);
     service.SetPortA(lab::freePort());
+    m_events.Take();
     m_core->TryAgain();
     EXPECT_TRUE(m_core->IsWaiting());
+    const std::vector<wxString> told = m_events.Take();
+    EXPECT_THAT(told, Contains(CMsg::Text(msg::GatewayNotConnected)));
+    EXPECT_THAT(told, Not(Contains(CMsg::Text(msg::SocketIoError))));
     service.SetPortA(m_gateway.port());
     service.SetPassword("wrong");
     m_core->TryAgain();

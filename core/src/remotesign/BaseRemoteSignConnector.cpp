@@ -9,11 +9,15 @@
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Http.h"
+#include "platform/Log.h"
 #include "platform/Net.h"
 
+namespace text = cordelapi::text;
 using platform::NetError;
 
 namespace {
+
+const platform::Logger logger("Quillmark.RemoteSignConnector");
 
 constexpr std::chrono::seconds timeout{180};
 constexpr const char* defaultHost = "localhost";
@@ -73,8 +77,11 @@ bool CBaseRemoteSignConnector::Exchange(const std::string& request, size_t docum
         LogFailure(event::Fatal, event::SignatureSession, CMsg::Text(msg::SocketNoError + unsigned(error)));
         return true;
     };
-    if (failed(gateway.connect(cordelapi::text::utf8(host), port, timeout)))
+    if (const NetError error = gateway.connect(text::utf8(host), port, timeout); error != NetError::none) {
+        logger.warn("the gateway isn't reached: ",
+                    text::utf8(CMsg::Text(msg::SocketNoError + unsigned(error))));
         return Fail(event::Error, CMsg::Text(msg::GatewayNotConnected));
+    }
     if (const NetError error = gateway.writeAll(request, timeout); failed(error))
         return Fail(event::Fatal, CMsg::Format(msg::GatewayWriteError, int(error)));
     std::string answer;
