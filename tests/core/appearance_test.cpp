@@ -157,15 +157,4 @@ TEST_F(Appearance, ParametersOfAPreparedDocument) {
          {"", "1234\r\n30720 \r\n", "1234\r\n30720\r\n1\r\n", "1234||30720\r\n", "1234"})
         EXPECT_FALSE(read.loadFromFile(Write("damaged", damaged))) << damaged;
     EXPECT_EQ(read.getPdfSignPosition(), 1234u);
-
-    // A document may have the same extension, and others are still waited for.
-    const std::string numbers = "1234\r\n30720\r\n";
-    Write("gone.pdf.pam", numbers);
-    Write("waiting.pdf", "");
-    Write("waiting.pdf.pam", numbers);
-    Write("letter.pam", "Dear Ada,");
-    CSignParams::deleteOrphans(m_home);
-    EXPECT_EQ(Read("gone.pdf.pam"), "-");
-    EXPECT_EQ(Read("waiting.pdf.pam"), numbers);
-    EXPECT_EQ(Read("letter.pam"), "Dear Ada,");
 }

@@ -528,6 +528,22 @@ TEST_F(Queue, DocumentsOfRemoteSignersWaitForRoom) {
     disk.makeRoom();
     Becomes(1, QueueTask::Processed);
     Becomes(3, QueueTask::Processed);
+
+    // Where they are prepared. One that is needs nothing there any more.
+    fs::create_directory(m_home / "temp");
+    const lab::FullDisk temp(m_home / "temp");
+    tables.add(4, "waiting.pdf", lab::onePagePdf("page"),
+               {{"token", "wait"}, {"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    Becomes(4, QueueTask::SignatureAwaited);
+    ::setenv("TMPDIR", (m_home / "temp").c_str(), 1);
+    tables.add(5, "c.pdf", lab::onePagePdf("page"),
+               {{"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    Becomes(4, QueueTask::Processed);
+    EXPECT_EQ(Row(5), "2\n") << Row(5, "remotemsg");
+    EXPECT_THAT(m_events.messages, Contains(CMsg::Text(msg::NoRoomForRemote)));
+    temp.makeRoom();
+    Becomes(5, QueueTask::Processed);
+    ::unsetenv("TMPDIR");
 }
 
 // Its database gives up a statement for a row that a client has locked, or doesn't wait for it at all.
@@ -710,8 +726,7 @@ TEST_F(Queue, ATanIsSentOnce) {
     m_core->Start(true);
     std::this_thread::sleep_for(300ms);
     EXPECT_EQ(waiting.size(), 2u);
-    for (const std::string& name : waiting)
-        EXPECT_GT(fs::last_write_time(m_home / "spool" / name), old + 1h) << name;
+    for (const std::string& name : waiting) EXPECT_TRUE(fs::exists(m_home / "spool" / name)) << name;
 
     Sql("UPDATE tasks SET remotesigntan = '1234', statusid = 14");
     Becomes(1, QueueTask::SignatureAwaited);

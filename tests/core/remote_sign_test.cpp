@@ -10,8 +10,9 @@
 #include "core/src/core/RemoteSignAccount.h"
 #include "core/src/engines/BaseEngine.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
-#include "core/src/remotesign/RemoteSignBatch.h"
+#include "core/src/signing/RemoteSigner.h"
 #include "core/src/vocabulary/Msg.h"
+#include "platform/Note.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
 #include "tests/lab/Server.h"
@@ -131,11 +132,8 @@ protected:
             std::ofstream(file.path(), std::ios::binary) << platform::textOf(data);
         }
     }
-    std::vector<fs::path> Hidden(const std::string& name) {
-        std::vector<fs::path> found = platform::hiddenFiles(m_home / "spool", "");
-        std::erase_if(found,
-                      [&](const fs::path& file) { return !file.filename().native().starts_with(name); });
-        return found;
+    std::vector<fs::path> Hidden(const char* ending) {
+        return platform::hiddenFiles(m_home / "spool", ending);
     }
     void DropBill(const std::string& name, const std::string& text) {
         lab::writeFile(m_home / "spool" / name, platform::bytesOf(lab::onePagePdf(text)));
@@ -305,6 +303,13 @@ TEST_F(RemoteSign, DocumentsThatNeedATanFailWhereNobodyIsAsked) {
         EXPECT_EQ(m_result.message, CMsg::Text(msg::RemoteTanNotAsked)) << token;
         EXPECT_THAT(m_events.Take().back(), HasSubstr(m_result.message)) << token;
         EXPECT_EQ(Signatures("a.pdf"), 0) << token;
+
+        // Not again while its engine finds no other place for it.
+        const std::string asked = Requests();
+        m_engine->SignRemote(&task, &m_result);
+        EXPECT_EQ(m_result.result, Failed) << token;
+        EXPECT_EQ(Requests(), asked) << token;
+        RemoteSigner::EndDialogue(task);
         EXPECT_EQ(FilesInSpool(), 1u) << token;
     }
 }
@@ -323,6 +328,42 @@ TEST_F(RemoteSign, SignersMayTakeMoreThanAWeek) {
     for (int poll = 0; poll < 2; ++poll) m_engine->SignRemote(&task, &m_result);
     EXPECT_EQ(m_result.result, Signed) << m_result.message;
     EXPECT_TRUE(IsSigned("a.pdf"));
+}
+
+// Which kept it beside the place of the signed document.
+TEST_F(RemoteSign, SignersMayConfirmWhatAnOlderVersionHasPrepared) {
+    fs::create_directory(m_home / "out");
+    CTaskDescriptor task = Task("a.pdf", "wait");
+    task.document.setDestdir(Path("out"));
+    task.setDocumentFile(Path("spool/a.pdf"));
+    m_engine->SignRemote(&task, &m_result);
+    ASSERT_EQ(m_result.result, AwaitsSigner) << m_result.message;
+    const fs::path copy = Hidden(".prepared").at(0), note = Hidden(".dialogue").at(0);
+    const std::string name = copy.stem().native() + ".processing";
+    fs::rename(copy, m_home / "out" / name);
+    platform::writeNote(m_home / "out" / (".dialogue" + name), *platform::readNote(note));
+    fs::remove(note);
+    for (int poll = 0; poll < 2; ++poll) m_engine->SignRemote(&task, &m_result);
+    EXPECT_EQ(m_result.result, Signed) << m_result.message;
+    EXPECT_EQ(lab::run({"ls", "-A", m_home / "out"}).text, "a.pdf\n");
+    EXPECT_EQ(FilesInSpool(), 1u);
+}
+
+// Only theirs: other signers are still awaited, and a document may have the extension of our files.
+TEST_F(RemoteSign, WhatWaitedForWithdrawnDocumentsGoes) {
+    for (const char* name : {"a.pdf", "b.pdf", "c.pdf"})
+        ASSERT_EQ(Sign(name, "wait"), EngineSuccess) << m_result.message;
+    const SignResultDescriptor waiting = m_result;
+    lab::writeFile(m_home / "spool/letter.pam", platform::bytesOf("Dear Ada,"));
+    for (const char* name : {"a.pdf", "b.pdf", "b.pdf.pam"}) fs::remove(m_home / "spool" / name);
+    RemoteSignDocument::DiscardWithdrawn(m_home / "spool");
+    EXPECT_EQ(FilesInSpool(), 5u);
+    for (int poll = 0; poll < 2; ++poll) {
+        m_result = waiting;
+        ASSERT_EQ(Sign("c.pdf", "wait", Step::WAITING_SIGN), EngineSuccess) << m_result.message;
+    }
+    EXPECT_TRUE(IsSigned("c.pdf"));
+    EXPECT_EQ(FilesInSpool(), 2u);
 }
 
 // Nobody has been asked to sign, so the document stays as it is.
@@ -370,11 +411,9 @@ TEST_F(RemoteSign, FailuresLeaveTheDocumentWhole) {
     fs::create_directory(m_home / "private");
     lab::writeFile(m_home / "private/key", platform::bytesOf(lab::onePagePdf("key")));
     ASSERT_EQ(Sign("a.pdf", "wait"), EngineSuccess) << m_result.message;
-    for (const auto& file : fs::directory_iterator(m_home / "spool"))
-        if (file.path().filename().native().starts_with(".remote-")) {
-            fs::remove(file);
-            fs::create_symlink(m_home / "private/key", file);
-        }
+    const fs::path prepared = Hidden(".prepared").at(0);
+    fs::remove(prepared);
+    fs::create_symlink(m_home / "private/key", prepared);
     Sign("a.pdf", "wait", Step::WAITING_SIGN);
     fails("wait", CMsg::Text(msg::RemoteNoLongerPrepared), Step::WAITING_SIGN);
 
@@ -429,10 +468,10 @@ TEST_F(RemoteSign, WhatChangesWhileTheSignerIsAwaitedIsNotCompleted) {
     // Another document whose signer is awaited, with all that the server has noted, under the first one's
     // names.
     const auto exchange = [&] {
-        const fs::path own = Hidden(".remote-").at(0), ownNote = Hidden(".dialogue").at(0);
+        const fs::path own = Hidden(".prepared").at(0), ownNote = Hidden(".dialogue").at(0);
         DropBill("b.pdf", "Pay 999");
         step("b.pdf");
-        for (const fs::path& file : Hidden(".remote-"))
+        for (const fs::path& file : Hidden(".prepared"))
             if (file != own) fs::rename(file, own);
         for (const fs::path& file : Hidden(".dialogue"))
             if (file != ownNote) fs::rename(file, ownNote);

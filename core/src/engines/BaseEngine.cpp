@@ -130,7 +130,7 @@ int CBaseEngine::SignRemote(CTaskDescriptor* task, CRemoteSignTaskDescriptor* re
 
 int CBaseEngine::SignRemote(CTaskDescriptor* task, SignResultDescriptor* result) {
     return m_remote->DoNextStep(
-        *task, *result, [&](CRemoteSignTaskDescriptor step) { return SignRemote(task, &step, result); });
+        *task, *result, [&](CRemoteSignTaskDescriptor& step) { return SignRemote(task, &step, result); });
 }
 
 int CBaseEngine::SignRemoteBatch(CRemoteSignBatch* batch, SignResultDescriptor* result) {

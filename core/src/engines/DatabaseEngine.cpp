@@ -8,6 +8,7 @@
 #include "apiext/src/Text.h"
 #include "core/src/database/Database.h"
 #include "core/src/filing/Filing.h"
+#include "core/src/remotesign/RemoteSignDocument.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
@@ -46,14 +47,20 @@ size_t DatabaseEngine::CountWaiting() const {
            size_t(std::ranges::count_if(m_finished, &Document::isNews));
 }
 
-bool DatabaseEngine::IsWaiting(const Path& file) {
+bool DatabaseEngine::HasRoom(const Path& file, const Size& size) const {
+    const platform::TargetFile place(file.parent_path(), file);
+    return IsRemoteSigning() ? RemoteSignDocument::HasRoom(place, size.all, size.largest)
+                             : filing::CanWrite(place, size.all);
+}
+
+bool DatabaseEngine::IsWaiting(const Path& file, bool needsRoom) {
     if (!file.has_filename()) return false;
     for (const Path& entry : {file.parent_path(), file}) {
         const auto found = m_waiting.find(entry);
-        if (found == m_waiting.end()) continue;
+        if (found == m_waiting.end() || (found->second.size && !needsRoom)) continue;
         if (Clock::now() < found->second.until) return true;
         const auto size = found->second.size;
-        if (size && !filing::CanWrite({file.parent_path(), file}, *size)) {
+        if (size && !HasRoom(file, *size)) {
             found->second.GoOn({});
             return true;
         }
@@ -69,18 +76,19 @@ void DatabaseEngine::LetWait(const Path& file, Clock::duration atLeast) {
     m_waiting[file].GoOn(atLeast);
 }
 
-bool DatabaseEngine::WaitsForFolder(const Path& file, uint64_t size) {
-    const platform::TargetFile place(file.parent_path(), file);
-    const bool takesOthers = filing::CanWrite(place, 0);
-    if (takesOthers && filing::CanWrite(place, size)) return false;
+bool DatabaseEngine::WaitsForFolder(const Path& file, const Size& size) {
+    if (HasRoom(file, size)) return false;
     const int problem = errno;
+    const bool takesOthers = HasRoom(file, {});
     const bool isFull = problem == ENOSPC || problem == EDQUOT;
     const Path entry = takesOthers ? file : file.parent_path();
-    logger.error(file.parent_path().native(), " takes no documents: ", std::strerror(problem));
+    logger.error(file.native(), " waits: ", std::strerror(problem));
     GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
-                        CMsg::Text(isFull ? msg::DiskFull : msg::OutputPathNotMade));
+                        CMsg::Text(!isFull             ? msg::OutputPathNotMade
+                                   : IsRemoteSigning() ? msg::NoRoomForRemote
+                                                       : msg::DiskFull));
     LetWait(entry);
-    m_waiting[entry].size = takesOthers ? size : 0;
+    m_waiting[entry].size = takesOthers ? size : Size();
     return true;
 }
 
@@ -112,10 +120,10 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
         logger.debug(file.native(), " would be signed again after a crash: ", std::strerror(errno));
 }
 
-void DatabaseEngine::Judge(Document& document, uint64_t size) {
+void DatabaseEngine::Judge(Document& document, Size size) {
     // An engine that doesn't run has tried nothing.
     if (document.result.result == LeftInPlace && GetState() != EngineRunning) return;
-    if (const auto facts = platform::fileFacts(document.file)) size = facts->size;
+    if (const auto facts = platform::fileFacts(document.file)) size = {facts->size, facts->size};
     if (!IsWaiting(document.file) && !WaitsForFolder(document.file, size)) {
         if (document.result.result != LeftInPlace) return;
         LetWait(document.file);

@@ -50,13 +50,17 @@ protected:
     bool IsUnreported(long long task) const;
     // Those that the database may name again though it isn't their turn.
     size_t CountWaiting() const;
-    bool IsWaiting(const platform::Path& file);
+    // Who needs no room has its copy already.
+    bool IsWaiting(const platform::Path& file, bool needsRoom = true);
     void LetWait(const platform::Path& file, Clock::duration atLeast = {});
+    // Of a document, or of several that are signed together.
+    struct Size {
+        uint64_t all, largest;
+    };
     // What can't be written now is no fault of its document, which waits. That is told once.
-    bool WaitsForFolder(const platform::Path& file, uint64_t size);
+    bool WaitsForFolder(const platform::Path& file, const Size& size);
     // Whether a document that wasn't signed is tried again after a pause, as its result then says.
-    // `size` is that of documents that are signed together.
-    void Judge(Document& document, uint64_t size = 0);
+    void Judge(Document& document, Size size = {});
     // Unless that was done before the server was killed.
     void SignInPlace(CTaskDescriptor& task, Document& document);
     // Its turn to be placed and reported comes soon.
@@ -66,10 +70,12 @@ private:
     struct Pause {
         Clock::time_point until;
         Clock::duration length{};
-        std::optional<uint64_t> size{};  // of what must find room; else it's tried when the time is over
+        std::optional<Size> size{};  // of what must find room; else it's tried when the time is over
 
         void GoOn(Clock::duration atLeast);
     };
+    // To sign a document in its place.
+    bool HasRoom(const platform::Path& file, const Size& size) const;
     void ReportResults();
 
     std::vector<Document> m_finished;

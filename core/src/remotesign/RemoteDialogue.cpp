@@ -15,7 +15,7 @@ using cordelapi::core::Base64Coder;
 
 namespace {
 
-constexpr size_t largestNote = 1 << 20;
+constexpr const char* failed = "failed";
 
 // Tells one state of a document from another, and where there is room in its prepared copy.
 wxString SubjectOf(const TaskDocumentDescriptor& document, const CSignParams& room) {
@@ -48,6 +48,7 @@ std::optional<RemoteDialogue> RemoteDialogue::Read(const platform::Path& note,
     if (next.processMode != 0) next.step = CRemoteSignTaskDescriptor::WAITING_SIGN;
     for (wxString* value : {&next.processId, &next.userSessionSalt, &next.userSessionContent})
         *value = Base64Coder::decodeBase64Str(lines.GetNextToken());
+    dialogue.hasFailed = lines.GetNextToken() == failed;
     return dialogue;
 }
 
@@ -56,6 +57,7 @@ bool RemoteDialogue::Write(const platform::Path& note, const TaskDocumentDescrip
     lines += std::to_string(next.processMode) + "\n";
     for (const wxString& value : {next.processId, next.userSessionSalt, next.userSessionContent})
         lines += Base64Coder::encodeBase64Str(value) + "\n";
+    if (hasFailed) lines += failed;
     return platform::writeNote(note, cordelapi::text::utf8(lines));
 }
 

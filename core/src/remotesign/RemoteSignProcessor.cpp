@@ -1,7 +1,5 @@
 #include "core/src/remotesign/RemoteSignProcessor.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <map>
@@ -11,6 +9,7 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/config/FileSignSettings.h"
+#include "core/src/filing/Filing.h"
 #include "core/src/vocabulary/EngineResult.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
@@ -90,42 +89,6 @@ CDSSCertItemList ValidationData(const CRemoteSignResult& reply) {
     return items;
 }
 
-}
-
-void RemoteSignDocument::ReadDialogue() {
-    dialogue = RemoteDialogue::Read(NoteFile(Open()), task.document);
-}
-
-bool RemoteSignDocument::WriteDialogue() const {
-    return dialogue && dialogue->Write(NoteFile(Open()), task.document);
-}
-
-bool RemoteSignDocument::KeepNextStep(const SignResultDescriptor& result) {
-    ReadDialogue();  // a first step has just begun another one
-    if (!dialogue) return false;
-    CRemoteSignTaskDescriptor& next = dialogue->next;
-    next.processId = result.processId;
-    next.processMode = result.processMode;
-    next.userSessionSalt = result.userSessionSalt;
-    next.userSessionContent = result.userSessionContent;
-    return WriteDialogue();
-}
-
-void RemoteSignDocument::Discard() const {
-    const platform::TargetFile place = Open();
-    ::unlink(place.path().c_str());
-    RemoteDialogue::Forget(NoteFile(place));
-    CSignParams::deleteParamFileExists(task.document.getSourcefile());
-}
-
-void RemoteSignDocument::StayAlive() const {
-    const platform::TargetFile place = Open();
-    for (const platform::Path& file : {place.path(), NoteFile(place)})
-        ::utimensat(AT_FDCWD, file.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
-}
-
-platform::Path RemoteSignDocument::NoteFile(const platform::TargetFile& place) const {
-    return place.beside(".dialogue" + prepared.filename().native());
 }
 
 int CRemoteSignProcessor::Initialize(IEngineHost* core) {
@@ -344,15 +307,24 @@ int CRemoteSignProcessor::Finish(Step& step) {
         answers[0].signdata = reply.signdata;
     bool anyComplete = false;
     for (size_t i = 0; i < step.documents.size(); ++i)
-        anyComplete |= Complete(reply, answers[i], step.documents[i]);
+        anyComplete |= Complete(step, answers[i], step.documents[i]);
+    if (step.lacksRoom) {
+        if (!std::exchange(m_toldOfRoom, true))
+            m_core->LogEvent(event::Error, event::Signature,
+                             step.documents.front().task.document.getDestdir(), CMsg::Text(msg::DiskFull));
+        step.result.FetchLater();
+        return EngineSuccess;
+    }
+    m_toldOfRoom = false;
     if (anyComplete) return EngineSuccess;
     step.result.errorCode = step.documents.front().errorCode;
     step.result.message = step.documents.front().errorDescr;
     return EngineNoSession;
 }
 
-bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemoteSignResItem& signature,
+bool CRemoteSignProcessor::Complete(Step& step, const CRemoteSignResItem& signature,
                                     RemoteSignDocument& document) {
+    const CRemoteSignResult& reply = step.reply;
     auto* provider = m_core->GetSignatureProvider();
     const wxString& source = document.task.document.getSourcefile();
     const auto log = [&](unsigned key) {
@@ -382,6 +354,11 @@ bool CRemoteSignProcessor::Complete(const CRemoteSignResult& reply, const CRemot
     }
     document.errorCode = status.getErrorCode();
     document.errorDescr = status.getErrorDescription();
-    if (status.wasSuccesful()) document.signedCopy = std::move(copy);
-    return status.wasSuccesful();
+    if (status.wasSuccesful()) {
+        document.signedCopy = std::move(copy);
+        return true;
+    }
+    copy.Drop();
+    step.lacksRoom |= prepared && !signature.signdata.empty() && !filing::CanWrite(place, prepared->size());
+    return false;
 }

@@ -3,43 +3,8 @@
 #include <memory>
 #include <vector>
 
-#include "apiext/src/SignatureDescriptor.h"
-#include "core/src/filing/Filing.h"
-#include "core/src/filing/StagedDocument.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
-#include "core/src/remotesign/RemoteDialogue.h"
-
-// A document on its way to the service and back.
-struct RemoteSignDocument {
-    const CTaskDescriptor& task;
-    platform::Path prepared;  // the copy that waits for the signature, beside the final place
-    platform::TargetFile Open() const { return filing::PlaceOf(task.document.getDestdir(), prepared); }
-
-    // For the first step
-    wxString content{};  // leads to what is signed, whatever the document's name leads to by now
-    cordelapi::core::CSignatureDescriptor settings{};
-
-    // As its first step has noted it; nothing while the document isn't prepared, or no longer.
-    std::optional<RemoteDialogue> dialogue{};
-    void ReadDialogue();
-    bool WriteDialogue() const;
-    // For engines that keep nothing between the steps: with what the next one needs.
-    bool KeepNextStep(const SignResultDescriptor& result);
-
-    // What came of it. The prepared copy stays as it was, so that all this can be done once more when the
-    // server ends before the document is in its place.
-    StagedDocument signedCopy{};
-    int errorCode = 0;
-    wxString errorDescr{};
-
-    // Forgets a dialogue that is over: the document has its place, or never will.
-    void Discard() const;
-    // Signers may take longer than what counts as abandoned.
-    void StayAlive() const;
-
-private:
-    platform::Path NoteFile(const platform::TargetFile& place) const;
-};
+#include "core/src/remotesign/RemoteSignDocument.h"
 
 // Leads signatures through the steps that a remote signing service needs. What must last between two steps is
 // in the remote task, the prepared copies and the notes beside them, so that another process can do the next
@@ -67,6 +32,7 @@ private:
         CRemoteSignInput input;
         CRemoteSignResult reply;
         bool asksSigner = false;
+        bool lacksRoom = false;  // for a signed document
     };
     using Request = int (IRemoteSignConnector::*)(const CRemoteSignInput&, CRemoteSignResult&);
 
@@ -79,9 +45,9 @@ private:
     bool Prepare(Step& step, RemoteSignDocument& document);
     static void AddHash(Step& step, const RemoteSignDocument& document);
     int Finish(Step& step);
-    bool Complete(const CRemoteSignResult& reply, const CRemoteSignResItem& signature,
-                  RemoteSignDocument& document);
+    bool Complete(Step& step, const CRemoteSignResItem& signature, RemoteSignDocument& document);
 
     IEngineHost* m_core = nullptr;
     std::unique_ptr<IRemoteSignConnector> m_connector;
+    bool m_toldOfRoom = false;
 };

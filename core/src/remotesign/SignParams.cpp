@@ -16,16 +16,6 @@ bool CSignParams::deleteParamFileExists(const wxString& document) {
     return isParamFile(file) && (::unlink(file.c_str()) == 0 || errno == ENOENT);
 }
 
-void CSignParams::deleteOrphans(const platform::Path& folder) {
-    std::error_code error;
-    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
-         at.increment(error)) {
-        if (at->path().extension() != text::path(getFileExtension())) continue;
-        const platform::Path document = folder / at->path().stem();
-        if (!platform::fileFacts(document)) deleteParamFileExists(text::fromPath(document.native()));
-    }
-}
-
 bool CSignParams::isParamFile(const platform::Path& file) {
     return file.extension() == text::path(getFileExtension()) &&
            CSignParams().loadFromFile(text::fromPath(file.native()));

@@ -16,8 +16,6 @@ public:
     static wxString getFileExtension() { return ".pam"; }
     // True also when the document has no such file. A document that only has its name stays.
     static bool deleteParamFileExists(const wxString& document);
-    // Those whose documents are gone: nobody waits for these signatures any more.
-    static void deleteOrphans(const platform::Path& folder);
 
     // It lies among documents. Those that only have its extension are documents, too.
     static bool isParamFile(const platform::Path& file);

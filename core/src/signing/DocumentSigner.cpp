@@ -169,10 +169,9 @@ std::function<void()> DocumentSigner::SuccessReport(const wxString& source,
     };
 }
 
-void DocumentSigner::TidyDaily(const TaskDocumentDescriptor& document, std::chrono::hours firstAfter) {
+void DocumentSigner::TidyDaily(const TaskDocumentDescriptor& document) {
     const platform::Path target = text::path(document.getDestfile());
-    const auto first = steady_clock::now() + firstAfter;
-    steady_clock::time_point& next = m_nextTidying.try_emplace(target.parent_path(), first).first->second;
+    steady_clock::time_point& next = m_nextTidying[target.parent_path()];
     if (steady_clock::now() < next) return;
     const std::pair<wxString, wxString> written[] = {{document.getDestdir(), document.getDestfile()},
                                                      {document.getBackupdir(), document.getBackupfile()},

@@ -1,7 +1,5 @@
 #include "core/src/signing/RemoteSigner.h"
 
-#include <functional>
-
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/filing/Filing.h"
@@ -16,13 +14,6 @@ using Modes = CSignatureModeDescriptor;
 namespace {
 
 constexpr int notUsable = int(0x80000001);  // the signed copy failed its check, or has no place to go
-
-// The same for every step, whichever process does it, and never taken for a document.
-platform::Path PreparedPath(const TaskDocumentDescriptor& document) {
-    const platform::Path target = text::path(document.getDestfile());
-    const size_t name = std::hash<std::string>()(target.filename().native());
-    return target.parent_path() / (".remote-" + std::to_string(name) + ".processing");
-}
 
 void NameReason(SignResultDescriptor& result) {
     if (result.errorCode != 0) return;
@@ -83,17 +74,23 @@ SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescript
 }
 
 int RemoteSigner::DoNextStep(const CTaskDescriptor& task, SignResultDescriptor& result, const Step& sign) {
-    RemoteSignDocument document{task, PreparedPath(task.document)};
+    RemoteSignDocument document(task);
     document.ReadDialogue();
-    const int answer = sign(document.dialogue ? document.dialogue->next : CRemoteSignTaskDescriptor());
+    if (document.dialogue && document.dialogue->hasFailed) {
+        result.result = Failed;
+        return EngineUnsupported;
+    }
+    CRemoteSignTaskDescriptor step =
+        document.dialogue ? document.dialogue->next : CRemoteSignTaskDescriptor();
+    const int answer = sign(step);
     if (result.result == LeftInPlace) return answer;
     if (result.remoteState == RemoteWaiting && document.KeepNextStep(result)) {
-        document.StayAlive();
         result.result = AwaitsSigner;
         return EngineSuccess;
     }
     if (result.result == Skipped || !result.signedFile.empty()) return answer;
-    EndDialogue(task);
+    document.Discard();
+    if (!step.IsFirst() || !step.hashValue.empty()) document.KeepFailure();  // its signer was asked
     if (answer == EngineSuccess) {
         result.errorCode = IRemoteSignConnector::Failed;
         result.message = CMsg::Text(result.remoteState == RemoteWaiting ? msg::RemoteNoLongerPrepared
@@ -148,24 +145,19 @@ SigningOutcome RemoteSigner::SignBatch(CRemoteSignBatch& batch, SignResultDescri
     return anyPlaced ? SigningOutcome{EngineSuccess, Signed} : Fail(batch.inputFilename, result);
 }
 
-void RemoteSigner::KeepDialogue(const CTaskDescriptor& task) {
-    RemoteSignDocument{task, PreparedPath(task.document)}.StayAlive();
-}
-
 void RemoteSigner::EndDialogue(const CTaskDescriptor& task) {
-    RemoteSignDocument{task, PreparedPath(task.document)}.Discard();
+    RemoteSignDocument(task).Discard();
 }
 
 RemoteSignDocument RemoteSigner::PrepareDocument(const CTaskDescriptor& task, bool isFirst) {
-    RemoteSignDocument document{task, PreparedPath(task.document)};
+    RemoteSignDocument document(task);
     document.settings = m_documents.GetSettings().For(task);
     document.settings.setSignatureHashAlgo(m_config->GetDigestAlgo());
     document.content = text::fromBytes(task.document.getSource().content().native());
     if (!isFirst) {
         document.ReadDialogue();
     } else {
-        // Not at once: by then all whose signers are still awaited have been looked at, and count as young.
-        m_documents.TidyDaily(task.document, std::chrono::hours(1));
+        m_documents.TidyDaily(task.document);
         m_documents.Prepare(task, document.content, document.settings);
     }
     return document;

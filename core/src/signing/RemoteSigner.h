@@ -20,12 +20,11 @@ public:
     SigningOutcome SignBatch(CRemoteSignBatch& batch, SignResultDescriptor& result);
 
     // For engines that keep nothing between the steps: finds out which one is next, has `sign` do it, and
-    // keeps what the one after it needs.
-    using Step = std::function<int(CRemoteSignTaskDescriptor)>;
+    // keeps what the one after it needs. Whose signer was asked in vain fails from then on, until
+    // EndDialogue.
+    using Step = std::function<int(CRemoteSignTaskDescriptor&)>;
     int DoNextStep(const CTaskDescriptor& task, SignResultDescriptor& result, const Step& sign);
 
-    // What waits for a remote signature isn't abandoned, however long its signer takes.
-    static void KeepDialogue(const CTaskDescriptor& task);
     // Drops what a remote signature has left beside its document, when it needs no further step.
     static void EndDialogue(const CTaskDescriptor& task);
 

@@ -86,14 +86,14 @@ void TaskDocumentDescriptor::setConvertedFile(const platform::Path& pdf) {
     nameTargets();
 }
 
+platform::Path TaskDocumentDescriptor::getSourceRoot() const {
+    // The folder of documents from elsewhere is the choice of who named them.
+    const std::string root = text::path(m_sourcedir) + "/";
+    return m_path.native().starts_with(root) ? platform::Path(root) : m_path.parent_path();
+}
+
 const platform::SourceFile& TaskDocumentDescriptor::getSource() const {
-    if (!m_source) {
-        // The folder of documents from elsewhere is the choice of who named them.
-        const std::string root = text::path(m_sourcedir) + "/";
-        const bool isBelow = m_path.native().starts_with(root);
-        m_source = std::make_shared<platform::SourceFile>(
-            isBelow ? platform::Path(root) : m_path.parent_path(), m_path);
-    }
+    if (!m_source) m_source = std::make_shared<platform::SourceFile>(getSourceRoot(), m_path);
     return *m_source;
 }
 

@@ -46,6 +46,8 @@ public:
     // happens to the same content. False for links and for what isn't a regular file.
     const platform::SourceFile& getSource() const;
     const platform::Path& getSourcePath() const { return m_path; }
+    // The folder that it was found below.
+    platform::Path getSourceRoot() const;
     // For people: the same as a text.
     const wxString& getSourcefile() const { return m_sourcefile; }
     const wxString& getDocumentdir() const { return m_documentdir; }

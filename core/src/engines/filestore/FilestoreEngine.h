@@ -131,4 +131,5 @@ private:
     Clock::time_point m_tidied{};
     std::set<platform::Path> m_refused;
     unsigned m_toldProblem = 0;  // the message that was given
+    bool m_toldOfRoom = false;   // that there is none to prepare remote signatures
 };

@@ -7,7 +7,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/filing/Filing.h"
-#include "core/src/remotesign/SignParams.h"
+#include "core/src/signing/RemoteSigner.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
@@ -141,7 +141,7 @@ int FilestoreEngine::FileDocument(FilestoreBatch& batch, Document& document) {
         LetWait(document.arrived, false);
     } else {
         RejectMetaFile(document);
-        if (IsRemoteSigning()) CSignParams::deleteParamFileExists(text::fromPath(document.arrived.native()));
+        if (IsRemoteSigning()) RemoteSigner::EndDialogue(document.task);
     }
     dropConverted();
     return Failed;
@@ -152,7 +152,7 @@ int FilestoreEngine::FileDocument(FilestoreBatch& batch, Document& document) {
 void FilestoreEngine::DeleteSource(FilestoreBatch& batch, Document& document) {
     if (document.metaFile) document.metaFile.remove();
     if (document.GetSource().remove() || errno == ENOENT) {
-        if (IsRemoteSigning()) CSignParams::deleteParamFileExists(text::fromPath(document.arrived.native()));
+        if (IsRemoteSigning()) RemoteSigner::EndDialogue(document.task);
         return;
     }
     if (errno == ESTALE) return;  // a new document has just taken its name

@@ -9,6 +9,7 @@
 #include "core/src/engines/Sampling.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
 #include "core/src/filing/Filing.h"
+#include "core/src/remotesign/RemoteSignDocument.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
@@ -119,10 +120,17 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
 }
 
 bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size) {
-    if (!OutputProblem(size)) return false;
+    const bool isRemote = IsRemoteSigning() && TypeOf(text::fromPath(file.filename().native())) == FilePdf;
+    // One that is prepared asks for room when it is signed.
+    if (isRemote && CSignParams::isParamFile(file.native() + text::path(CSignParams::getFileExtension())))
+        return false;
+    const bool canPrepare = !isRemote || RemoteSignDocument::HasRoom({m_input, file}, size, size);
+    if (canPrepare) m_toldOfRoom = false;
+    if (canPrepare && !OutputProblem(size)) return false;
     if (OutputProblem(0)) return true;  // for all of them, which the next scan tells
-    GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
-                        CMsg::Text(msg::DiskFull));
+    if (canPrepare || !std::exchange(m_toldOfRoom, true))
+        GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
+                            CMsg::Text(canPrepare ? msg::DiskFull : msg::NoRoomForRemote));
     LetWait(file, false);
     return true;
 }

@@ -5,6 +5,7 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/filing/Filing.h"
+#include "core/src/signing/RemoteSigner.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "core/src/vocabulary/TaskDescriptor.h"
@@ -81,6 +82,8 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
     if (settings->IsBackupDocuments()) filing::Backup(*GetCore(), document);
     const int answer = IsRemoteSigning() ? SignRemote(&task, result) : Sign(&task, result);
     if (task.converted) ::unlink(document.getSourcePath().c_str());
+    // The operator hears of it, and may ask the signer again.
+    if (IsRemoteSigning() && result->result == Failed) RemoteSigner::EndDialogue(task);
     // The session ended before this document's turn came.
     if (answer == EngineNotRunning && result->result == LeftInPlace)
         return refuse(answer, "CRYPTO SESSION INVALID");

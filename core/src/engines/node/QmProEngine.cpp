@@ -212,7 +212,7 @@ void CQmProEngine::SignDocument(const Task& row) {
     task.document.processFile(row.file);
     const wxString file = task.document.getSourcefile();
     const Way way = WayTo(row.file);
-    if (way == Way::Away && WaitsForFolder(row.file, 0)) return;
+    if (way == Way::Away && WaitsForFolder(row.file, {})) return;
     if (way == Way::None) {
         if (!IsStillWaiting(row.id)) return;
         document.result.result = Failed;

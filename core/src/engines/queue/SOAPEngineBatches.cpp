@@ -28,13 +28,17 @@ void CSOAPEngine::SignBatch(const QueueTask& head, Document& document) {
     const auto items = std::make_shared<std::vector<BatchItem>>(ItemsOf(head));
     GetCore()->LogEvent(event::Success, event::Signature, head.localFilename,
                         CMsg::Format(msg::StackQueued, head.filename, int(head.id)));
-    SignItems(head, *items, document.result);
-    // Nobody has been asked for a signature when the copies can't be prepared.
-    if (head.remote.IsFirst() && document.result.result == Failed) {
-        uint64_t size = 0;
-        for (const BatchItem& item : *items) size += item.task.document.getSource().opened().size;
-        Judge(document, size);
+    Size size{};
+    for (const BatchItem& item : *items) {
+        const uint64_t own = item.task.document.getSource().opened().size;
+        size = {size.all + own, std::max(size.largest, own)};
     }
+    if (head.remote.IsFirst() && WaitsForFolder(document.file, size))
+        document.result.result = LeftInPlace;
+    else
+        SignItems(head, *items, document.result);
+    // Nobody has been asked for a signature when the copies can't be prepared.
+    if (head.remote.IsFirst() && document.result.result == Failed) Judge(document, size);
     EndStep(head.localFilename, document.result);
     document.report = [this, head, items](const SignResultDescriptor& result) {
         ReportBatch(head, *items, result);

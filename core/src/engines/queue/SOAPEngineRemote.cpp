@@ -56,16 +56,20 @@ std::vector<QueueTask> CSOAPEngine::AwaitedSignatures(int limit) {
 }
 
 void CSOAPEngine::SignRemotely(QueueTask row, CTaskDescriptor& task, Document& document) {
+    const uint64_t size = task.document.getSource().opened().size;
     if (document.claim.HasSigned(task.document.getSourcePath())) {
         document.result.result = Signed;
         RemoteSigner::EndDialogue(task);
+    } else if (row.remote.IsFirst() && WaitsForFolder(document.file, {size, size})) {
+        document.result.result = LeftInPlace;
     } else {
         task.beforePlaced = [&claim = document.claim, &file = document.file](const platform::Path& copy) {
             claim.Announce(copy, file, file);
         };
         SignRemote(&task, &row.remote, &document.result);
         // Nobody has been asked for a signature when the copy can't be prepared.
-        if (row.remote.IsFirst() && document.result.result == Failed) Judge(document);
+        if (row.remote.IsFirst() && row.remote.hashValue.empty() && document.result.result == Failed)
+            Judge(document);
         EndStep(task.document.getSourcefile(), document.result);
     }
     document.report = [this, row = std::move(row)](const SignResultDescriptor& result) {

@@ -5,8 +5,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
-#include "core/src/remotesign/SignParams.h"
-#include "core/src/signing/RemoteSigner.h"
+#include "core/src/remotesign/RemoteSignDocument.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
@@ -56,7 +55,7 @@ Path CSOAPEngine::FileOf(const QueueTask& row) const {
 void CSOAPEngine::DropWaiting(std::vector<QueueTask>& tasks) {
     const bool noneWaits = CountWaiting() == 0;
     std::erase_if(tasks, [&](const QueueTask& task) {
-        return IsUnreported(task.id) || (!noneWaits && IsWaiting(FileOf(task)));
+        return IsUnreported(task.id) || (!noneWaits && IsWaiting(FileOf(task), task.remote.IsFirst()));
     });
 }
 
@@ -71,13 +70,7 @@ void CSOAPEngine::Tidy() {
         else
             claim.End();
     }
-    if (IsRemoteSigning()) {
-        CSignParams::deleteOrphans(m_spool);
-        for (const int status : {QueueTask::TanNeeded, QueueTask::SignatureAwaited, QueueTask::NewTanNeeded,
-                                 QueueTask::BatchWaiting})
-            for (const QueueTask& task : m_database->SelectTasks(status))
-                if (const auto waiting = BuildTask(task)) RemoteSigner::KeepDialogue(*waiting);
-    }
+    if (IsRemoteSigning()) RemoteSignDocument::DiscardWithdrawn(m_spool);
     m_nextTidying = Clock::now() + pauseBetweenTidying;
 }
 
@@ -134,7 +127,7 @@ bool CSOAPEngine::Take(QueueTask& row, TaskClaim& claim) {
 bool CSOAPEngine::SignDocument(QueueTask row) {
     // Each would wait for the service's time-out again.
     if (!row.remote.IsFirst() && Clock::now() < m_serviceBack) return false;
-    if (IsWaiting(FileOf(row))) return false;  // since one before it has failed
+    if (IsWaiting(FileOf(row), row.remote.IsFirst())) return false;  // since one before it has failed
     logger.debug("task ", row.id, " [", text::utf8(row.localFilename),
                  "]: ", text::utf8(CRemoteSignTaskDescriptor::StepText(row.remote.step)));
     Document document{row.id, FileOf(row), TaskClaim(m_spool, row.id)};
