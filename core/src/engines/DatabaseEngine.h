@@ -74,9 +74,9 @@ private:
 
         void GoOn(Clock::duration atLeast);
     };
+    void ReportResults();
     // To sign a document in its place.
     bool HasRoom(const platform::Path& file, const Size& size) const;
-    void ReportResults();
 
     std::vector<Document> m_finished;
     std::map<platform::Path, Pause> m_waiting;  // documents, and folders that take none at all

@@ -169,9 +169,10 @@ std::function<void()> DocumentSigner::SuccessReport(const wxString& source,
     };
 }
 
-void DocumentSigner::TidyDaily(const TaskDocumentDescriptor& document) {
+void DocumentSigner::TidyDaily(const TaskDocumentDescriptor& document, std::chrono::hours firstAfter) {
     const platform::Path target = text::path(document.getDestfile());
-    steady_clock::time_point& next = m_nextTidying[target.parent_path()];
+    const auto first = steady_clock::now() + firstAfter;
+    steady_clock::time_point& next = m_nextTidying.try_emplace(target.parent_path(), first).first->second;
     if (steady_clock::now() < next) return;
     const std::pair<wxString, wxString> written[] = {{document.getDestdir(), document.getDestfile()},
                                                      {document.getBackupdir(), document.getBackupfile()},

@@ -55,7 +55,7 @@ public:
     // Adds to the settings what the task wants. True when it chooses the hash algorithm.
     bool Prepare(const CTaskDescriptor& task, const wxString& content, Settings& settings);
     // Drops what others have left beside the document's place.
-    void TidyDaily(const TaskDocumentDescriptor& document);
+    void TidyDaily(const TaskDocumentDescriptor& document, std::chrono::hours firstAfter = {});
     // Looks at the signed copy, which `opened` leads to, if the configuration says so.
     std::optional<SigningOutcome> Check(const CTaskDescriptor& task, const Settings& settings,
                                         const wxString& content, const StagedDocument& copy,

@@ -157,7 +157,8 @@ RemoteSignDocument RemoteSigner::PrepareDocument(const CTaskDescriptor& task, bo
     if (!isFirst) {
         document.ReadDialogue();
     } else {
-        m_documents.TidyDaily(task.document);
+        // Not at once: by then what an older version has prepared there is beside its document.
+        m_documents.TidyDaily(task.document, std::chrono::hours(1));
         m_documents.Prepare(task, document.content, document.settings);
     }
     return document;

@@ -6,6 +6,7 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreWorker.h"
 #include "core/src/filing/Filing.h"
+#include "core/src/remotesign/RemoteSignDocument.h"
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
@@ -133,6 +134,9 @@ void FilestoreEngine::ForgetGone() {
         std::error_code error;
         return !std::filesystem::exists(std::filesystem::symlink_status(entry, error));
     });
+    if (!IsRemoteSigning()) return;
+    for (const Path& folder : FoldersToScan(m_input, m_settings->IsRecursiveSearch(), UnscannedFolders()))
+        RemoteSignDocument::DiscardWithdrawn(folder);
 }
 
 unsigned FilestoreEngine::OutputProblem(uint64_t size) const {

@@ -4,7 +4,7 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
-#include "core/src/remotesign/RemoteSignDocument.h"
+#include "core/src/remotesign/SignParams.h"
 
 FilestoreWorker::FilestoreWorker(FilestoreEngine& engine, FolderLocks locks, Settings settings)
     : m_engine(engine), m_locks(std::move(locks)), m_settings(std::move(settings)) {}
@@ -43,12 +43,8 @@ std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& fol
 
 void FilestoreWorker::Scan() {
     if (!m_engine.CanWork()) return;
-    const auto now = std::chrono::steady_clock::now();
-    const bool tidies = m_engine.IsRemoteSigning() && now >= m_nextTidying;
-    if (tidies) m_nextTidying = now + std::chrono::hours(1);
     for (const platform::Path& folder :
          FoldersToScan(m_settings.input, m_settings.recursive, m_settings.except)) {
-        if (tidies) RemoteSignDocument::DiscardWithdrawn(folder);
         std::vector<platform::Path> files = NextFiles(folder);
         // Most are empty, and the years bring many.
         if (!m_locks.WasBlocked(folder) && !m_engine.IsUnfinished(folder) && files.empty()) continue;

@@ -28,5 +28,4 @@ private:
     FilestoreEngine& m_engine;
     FolderLocks m_locks;
     const Settings m_settings;
-    std::chrono::steady_clock::time_point m_nextTidying{};
 };
