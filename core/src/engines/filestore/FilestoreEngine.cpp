@@ -5,6 +5,7 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreWorker.h"
+#include "core/src/engines/filestore/FolderScan.h"
 #include "core/src/filing/Filing.h"
 #include "core/src/remotesign/RemoteSignDocument.h"
 #include "core/src/vocabulary/IEngineHost.h"
