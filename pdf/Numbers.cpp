@@ -4,6 +4,8 @@
 #include <charconv>
 #include <cmath>
 
+#include "pdf/PdfHelper.h"
+
 namespace numbers {
 namespace {
 template <class T>
@@ -20,26 +22,47 @@ std::optional<T> takeNumber(std::string_view& text) {
 
 std::optional<Reference> takePair(std::string_view& text, std::string_view keyword) {
     std::string_view rest = text;
-    skipComments(rest);
     const auto objNum = take(rest);
-    skipComments(rest);
-    const auto genNumber = take(rest);
-    skipComments(rest);
-    if (!objNum || !genNumber || !rest.starts_with(keyword)) return std::nullopt;
+    const auto genNumber = objNum ? take(rest) : std::nullopt;
+    if (!genNumber) return std::nullopt;
+    skipSpace(rest);
+    if (!rest.starts_with(keyword)) return std::nullopt;
     text = rest.substr(keyword.size());
     return Reference{*objNum, *genNumber};
+}
+
+// How many characters belong to one word.
+size_t wordLength(std::string_view text) {
+    constexpr std::string_view Ends{" \t\n\v\f\r\0()<>[]{}/%", 17};
+    return std::min(text.find_first_of(Ends), text.size());
+}
+
+// Up to the end of the array whose "[" stands before the text, or of the whole text.
+std::vector<Reference> collect(std::string_view text, bool isArray) {
+    std::vector<Reference> result;
+    int depth = 0;
+    while (true) {
+        skipSpace(text);
+        if (text.empty()) return result;
+        if (const auto found = takeReference(text)) {
+            if (!isArray || depth == 0) result.push_back(*found);
+            continue;
+        }
+        const char c = text[0];
+        size_t length = std::max<size_t>(wordLength(text), 1);
+        if (c == '(') length = CPdfHelper::ReadString(text).value_or(text).size();
+        if (c == '[' || c == '<') ++depth;
+        if ((c == ']' || c == '>') && --depth < 0 && isArray) return result;
+        text.remove_prefix(length);
+    }
 }
 }
 
 void skipSpace(std::string_view& text) {
-    text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
-}
-
-void skipComments(std::string_view& text) {
-    skipSpace(text);
-    while (text.starts_with('%')) {
+    while (true) {
+        text.remove_prefix(std::min(text.find_first_not_of(Space), text.size()));
+        if (!text.starts_with('%')) return;
         text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
-        skipSpace(text);
     }
 }
 
@@ -51,25 +74,21 @@ std::optional<int64_t> takeLong(std::string_view& text) {
     return takeNumber<int64_t>(text);
 }
 
-std::optional<Reference> reference(std::string_view text) {
-    return takePair(text, "R");
+std::optional<Reference> takeReference(std::string_view& text) {
+    std::string_view rest = text;
+    const auto found = takePair(rest, "R");
+    if (!found || wordLength(rest) > 0) return std::nullopt;  // the R is a word of its own
+    text = rest;
+    return found;
 }
 
 std::vector<Reference> references(std::string_view text) {
-    std::vector<Reference> result;
     const size_t open = text.find('[');
-    if (open == text.npos) return result;
-    text = text.substr(open + 1);
-    while (true) {
-        skipComments(text);
-        if (text.empty() || text.starts_with(']')) return result;
-        if (const auto reference = takePair(text, "R")) {
-            result.push_back(*reference);
-            continue;
-        }
-        // Something else, such as null: pass over it.
-        text.remove_prefix(std::min(text.find_first_of(" \t\n\v\f\r]%"), text.size()));
-    }
+    return open == text.npos ? std::vector<Reference>() : collect(text.substr(open + 1), true);
+}
+
+std::vector<Reference> allReferences(std::string_view text) {
+    return collect(text, false);
 }
 
 std::optional<Reference> objectHeader(std::string_view text) {
@@ -77,10 +96,11 @@ std::optional<Reference> objectHeader(std::string_view text) {
 }
 
 size_t array(std::string_view text, std::span<int> values) {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r["), text.size()));
+    skipSpace(text);
+    if (text.starts_with('[')) text.remove_prefix(1);
     size_t count = 0;
     while (count < values.size()) {
-        skipComments(text);
+        skipSpace(text);
         double value = 0;
         const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
         if (error != std::errc() || !(std::abs(value) <= 1e9)) break;

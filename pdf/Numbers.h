@@ -9,11 +9,9 @@
 
 // Numbers and references in PDF text, read and written without the locale.
 namespace numbers {
-// White space as it stands in front of numbers and between values.
-constexpr std::string_view Space = " \t\n\v\f\r";
+constexpr std::string_view Space{" \t\n\v\f\r\0", 7};
+// White space as it stands in front of numbers and between values, where comments count as such.
 void skipSpace(std::string_view& text);
-// White space and comments, which count as such.
-void skipComments(std::string_view& text);
 
 // Takes white space and a whole number from the front of the text. Nothing (and the text unchanged)
 // when there is none or it does not fit.
@@ -29,9 +27,14 @@ struct Reference {
     bool operator==(const Reference&) const = default;
 };
 // "12 0 R" at the front of the text.
-std::optional<Reference> reference(std::string_view text);
-// All references of an array: "[3 0 R 4 0 R]".
+std::optional<Reference> takeReference(std::string_view& text);
+inline std::optional<Reference> reference(std::string_view text) {
+    return takeReference(text);
+}
+// The references that are elements of an array: "[3 0 R 4 0 R]".
 std::vector<Reference> references(std::string_view text);
+// All that stand anywhere in a text.
+std::vector<Reference> allReferences(std::string_view text);
 // "12 0 obj" at the front of the text.
 std::optional<Reference> objectHeader(std::string_view text);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pdf/Concat.h"
 #include "pdf/Numbers.h"
 
 CPdfObj* CPdf::get_pdf_obj_from_map(int objNum) const {
@@ -17,6 +18,20 @@ CPdfObj* CPdf::GetReferencedObj(std::string_view reference) const {
 CPdfObj* CPdf::GetEntryObj(const CPdfObj* obj, std::string_view key) const {
     const auto entry = ReadDictionaryEntry(obj, key);
     return entry ? GetReferencedObj(entry->value) : nullptr;
+}
+
+std::string CPdf::Resolve(std::string value) const {
+    const CPdfObj* holder = GetReferencedObj(value);
+    if (!holder) return value;
+    Spend(holder->GetContentLen());
+    // Read as if it stood in the entry itself.
+    auto entry = CPdfObj::ReadDictionaryEntry2(concat("<</V ", holder->GetBody(), ">>"), "/V");
+    return entry ? std::move(entry->value) : std::string();
+}
+
+std::string CPdf::ReadValue(const CPdfObj* obj, std::string_view key) const {
+    auto entry = ReadDictionaryEntry(obj, key);
+    return entry ? Resolve(std::move(entry->value)) : std::string();
 }
 
 bool CPdf::set_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj) {

@@ -55,8 +55,10 @@ public:
     }
     const ObjectMap& GetObjects() const { return m_objects; }
 
-    // An array that stands in the entry or in an object that the entry names.
-    std::string ReadArray(const CPdfObj& obj, std::string_view key) const;
+    // What a value stands for: any may be a reference to an object that holds it.
+    std::string Resolve(std::string value) const;
+    // The resolved value of an entry, empty without one.
+    std::string ReadValue(const CPdfObj* obj, std::string_view key) const;
     // Top-level entry, or at any depth; nothing for a null object.
     static std::optional<CPdfDictEntry> ReadDictionaryEntry(const CPdfObj* obj, std::string_view key);
     static std::optional<CPdfDictEntry> ReadDictionaryEntryWithInDict(const CPdfObj* obj,
@@ -261,7 +263,7 @@ private:
 
     // PdfObjects.cpp
     bool RetrieveObjects();
-    bool RefersTo(const std::set<int>& objNums) const;
+    bool NeedsLostObjects() const;
     size_t FindObjectEnd(size_t begin) const;
     std::optional<size_t> ReadLength(const CPdfObj& obj) const;
     bool UnpackObjectStream(const CPdfObj& stream);
@@ -269,7 +271,9 @@ private:
     std::string m_content;
     std::string m_fileName;
     ObjectMap m_objects;
-    std::vector<bool> m_listed;  // object numbers that a section of the file lists, in use or free
+    std::vector<bool> m_listed;   // object numbers that a section of the file lists, in use or free
+    std::set<int> m_lost;         // those whose entry can't be read or leads to another object
+    bool m_isIncomplete = false;  // a section that another one names is missing
     mutable PdfBudget m_budget;
     // Texts of the objects that lie in object streams.
     std::vector<std::unique_ptr<std::string>> m_unpacked;

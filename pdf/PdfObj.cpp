@@ -41,9 +41,7 @@ std::string_view CPdfObj::GetBody() const {
     const std::string_view text = GetContent();
     const size_t header = text.find("obj"), end = text.rfind("endobj");
     if (header == text.npos || end == text.npos || end < header + 3) return {};
-    std::string_view body = CPdfHelper::Trim(text.substr(header + 3, end - header - 3));
-    numbers::skipComments(body);
-    return body;
+    return CPdfHelper::Trim(text.substr(header + 3, end - header - 3));
 }
 
 std::string_view CPdfObj::GetHead() const {

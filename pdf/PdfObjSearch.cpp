@@ -7,6 +7,10 @@
 namespace {
 constexpr size_t npos = std::string_view::npos;
 
+bool isSpaceChar(char c) {
+    return CTokHelp::isWhitespace(c) || c == '\0';
+}
+
 // A value while it is read. The entry usually ends with the value.
 struct Value {
     std::string_view text;
@@ -58,7 +62,7 @@ public:
 
 private:
     bool at(size_t pos, char c) const { return pos < m_text.size() && m_text[pos] == c; }
-    bool isSpace(size_t pos) const { return pos < m_text.size() && CTokHelp::isWhitespace(m_text[pos]); }
+    bool isSpace(size_t pos) const { return pos < m_text.size() && isSpaceChar(m_text[pos]); }
     std::string_view slice(size_t from, size_t to) const { return m_text.substr(from, to - from); }
 
     size_t skipComment(size_t pos) const {
@@ -91,8 +95,7 @@ size_t Search::skipString(size_t pos) const {
 }
 
 size_t Search::nameEnd(size_t pos) const {
-    while (pos < m_text.size() && !CTokHelp::isWhitespace(m_text[pos]) && !CTokHelp::isDelimiter(m_text[pos]))
-        ++pos;
+    while (pos < m_text.size() && !isSpaceChar(m_text[pos]) && !CTokHelp::isDelimiter(m_text[pos])) ++pos;
     return pos;
 }
 
@@ -130,7 +133,7 @@ std::optional<Value> Search::readName(size_t pos) const {
             case '%':
                 return Value{slice(pos, i), i};
             default:
-                if (CTokHelp::isWhitespace(m_text[i]) && !inBrackets) return Value{slice(pos, i), i};
+                if (isSpaceChar(m_text[i]) && !inBrackets) return Value{slice(pos, i), i};
         }
     }
     return std::nullopt;

@@ -114,7 +114,7 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
 
 bool CPdf::RetrieveObjects() {
     const std::string_view text = m_content;
-    std::set<int> streams, misplaced;
+    std::set<int> streams;
     for (const auto& [objNum, obj] : m_objects) {
         if (!obj->IsInUse() || objNum <= 0) continue;
         if (obj->GetIsCompressed()) {
@@ -131,7 +131,7 @@ bool CPdf::RetrieveObjects() {
         // Another generation does no harm.
         if (header->objNum != objNum) {
             logger.debug("at ", begin, " lies object ", header->objNum, " instead of ", objNum);
-            misplaced.insert(objNum);
+            m_lost.insert(objNum);
             continue;
         }
         const size_t endobj = FindObjectEnd(begin);
@@ -159,27 +159,25 @@ bool CPdf::RetrieveObjects() {
         }
     }
     DebugShowObjectInfo();
-    // Viewers that look for such an object rebuild the table and show the document, but not what we would
-    // make of it. Some programs leave entries behind that nobody looks for.
-    return misplaced.empty() || !RefersTo(misplaced);
+    // Viewers that look for a lost object rebuild the table and show the document, but not what we would make
+    // of it. Some programs leave entries behind that nobody looks for.
+    return (m_lost.empty() && !m_isIncomplete) || !NeedsLostObjects();
 }
 
-// Whether one of the objects can be reached from the trailer.
-bool CPdf::RefersTo(const std::set<int>& objNums) const {
+// Whether one of them can be reached from the trailer.
+bool CPdf::NeedsLostObjects() const {
     std::set<int> seen;
     std::vector<const CPdfObj*> open{&m_lastTrailer};
     while (!open.empty()) {
         const std::string_view text = open.back()->GetHead();
         open.pop_back();
-        for (size_t pos = text.find('R'); pos != npos; pos = text.find('R', pos + 1)) {
-            const size_t begin = numbersBefore(text, pos);
-            const auto id = begin == npos ? std::nullopt : numbers::reference(text.substr(begin));
-            if (!id || !seen.insert(id->objNum).second) continue;
-            if (objNums.contains(id->objNum)) {
-                logger.warn("the table leads to another object than ", id->objNum);
+        for (const auto& id : numbers::allReferences(text)) {
+            if (!seen.insert(id.objNum).second) continue;
+            if (m_lost.contains(id.objNum) || (m_isIncomplete && !IsListed(id.objNum))) {
+                logger.warn("the table doesn't lead to object ", id.objNum);
                 return true;
             }
-            if (const CPdfObj* obj = get_pdf_obj_from_map(id->objNum)) open.push_back(obj);
+            if (const CPdfObj* obj = get_pdf_obj_from_map(id.objNum)) open.push_back(obj);
         }
     }
     return false;

@@ -13,22 +13,13 @@ namespace {
 const platform::Logger logger("CordelPDF.CPdf");
 }
 
-std::string CPdf::ReadArray(const CPdfObj& obj, std::string_view key) const {
-    const auto entry = obj.ReadDictionaryEntry(key);
-    if (!entry) return {};
-    const CPdfObj* referenced = GetReferencedObj(entry->value);
-    if (!referenced) return entry->value;
-    Spend(referenced->GetContentLen());
-    return referenced->GetArrayContent().value_or("");
-}
-
 // All pages below a /Pages object, in their order.
 std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
     std::vector<CPdfObj*> result;
     std::vector<numbers::Reference> open;
     std::unordered_map<int, CPdfObj*> seen;  // null: no page
     const auto openKids = [&](const CPdfObj& node) {
-        const auto kids = numbers::references(ReadArray(node, "/Kids"));
+        const auto kids = numbers::references(ReadValue(&node, "/Kids"));
         open.insert(open.end(), kids.rbegin(), kids.rend());
     };
     if (pages) {
@@ -42,7 +33,7 @@ std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
         CPdfObj* node = isNew ? get_pdf_obj_from_map(objNum) : nullptr;
         if (node && node->ReadDictionaryEntry("/Kids")) {
             openKids(*node);
-        } else if (node && node->get_dictionary_type() == "/Page") {
+        } else if (node && Resolve(node->get_dictionary_type()) == "/Page") {
             place->second = node;
         }
         if (place->second) result.push_back(place->second);  // a page may be listed twice
@@ -52,12 +43,12 @@ std::vector<CPdfObj*> CPdf::GetPages(const CPdfObj* pages) const {
 
 // False, and nothing changed, without four numbers. Each of them may be an object of its own.
 bool CPdf::ReadBox(const CPdfObj& obj, std::string_view key, std::array<int, 4>& box) const {
-    const std::string array = ReadArray(obj, key);
+    const std::string array = ReadValue(&obj, key);
     std::string_view rest = array;
     rest.remove_prefix(std::min(rest.find('[') + 1, rest.size()));
     std::array<int, 4> found{};
     for (int& number : found) {
-        numbers::skipComments(rest);
+        numbers::skipSpace(rest);
         const CPdfObj* object = GetReferencedObj(rest);
         if (numbers::array(object ? object->GetBody() : rest, {&number, 1}) == 0) return false;
         rest.remove_prefix(
@@ -85,8 +76,7 @@ std::optional<CPdf::Page> CPdf::GetPdfPageObject(const CPdfObj* pages, int index
         if (!hasBox) hasBox = ReadBox(*node, "/MediaBox", page.mediaBox);
         if (!hasCropBox) hasCropBox = ReadBox(*node, "/CropBox", page.cropBox);
         if (const auto rotation = node->ReadDictionaryEntry("/Rotate"); rotation && !hasRotation) {
-            const CPdfObj* number = GetReferencedObj(rotation->value);
-            page.rotation = numbers::first(number ? number->GetBody() : rotation->value).value_or(0) % 360;
+            page.rotation = numbers::first(Resolve(rotation->value)).value_or(0) % 360;
             if (page.rotation < 0) page.rotation += 360;
             hasRotation = true;
         }
@@ -109,7 +99,7 @@ std::optional<std::string> CPdf::ReadPageContent(const CPdfObj& page) const {
     if (single) Spend(single->GetContentLen());
     if (single && !single->GetStreamData().empty()) return ReadStream(*single);
     std::string content;
-    for (const auto& id : numbers::references(ReadArray(page, "/Contents"))) {
+    for (const auto& id : numbers::references(ReadValue(&page, "/Contents"))) {
         const CPdfObj* part = get_pdf_obj_from_map(id.objNum);
         if (part) Spend(part->GetContentLen());
         const auto data = part ? ReadStream(*part) : std::nullopt;

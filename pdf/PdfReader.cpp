@@ -75,6 +75,21 @@ bool isDamaged(const CPdfObj& obj, std::string_view key) {
         entry = CPdfObj::ReadNextDictionaryEntry(text, entry->valueEnd);
     return found && !(entry && entry->keyPos == found->keyPos);
 }
+
+// Whether a value is a reference, or an array of nothing else. What no longer is one after damage leaves a
+// page without its text, which viewers that repair the file still show.
+bool namesObjects(std::string_view value) {
+    value = CPdfHelper::StripBrackets(value, '[', ']');
+    while (!value.empty()) {
+        if (value.starts_with("null")) {
+            value.remove_prefix(4);
+        } else if (!numbers::takeReference(value)) {
+            return false;
+        }
+        numbers::skipSpace(value);
+    }
+    return true;
+}
 }
 
 int CPdf::Open(const std::string& path) {
@@ -125,8 +140,15 @@ int CPdf::Load() {
     if (m_lastTrailer.GetRoot().empty()) return PdfError::noCatalog;
     const CPdfObj* root = GetReferencedObj(m_lastTrailer.GetRoot());
     if (!root || isDamaged(*root, "/Pages")) return PdfError::missingCatalog;
-    const CPdfObj* pages = GetPageTree();
-    return pages && isDamaged(*pages, "/Kids") ? PdfError::badStructure : 0;
+    const CPdfObj* tree = GetPageTree();
+    if (!tree) return 0;
+    if (isDamaged(*tree, "/Kids") || !namesObjects(ReadValue(tree, "/Kids"))) return PdfError::badStructure;
+    const auto isSound = [](const CPdfObj* page) {
+        const auto contents = page->ReadDictionaryEntry("/Contents");
+        return !contents || namesObjects(contents->value);
+    };
+    const auto pages = GetPages(tree);  // some may be listed thousands of times
+    return std::ranges::all_of(std::set(pages.begin(), pages.end()), isSound) ? 0 : PdfError::badStructure;
 }
 
 int CPdf::ParseContent(std::string bytes) {
@@ -212,7 +234,7 @@ void CPdf::RetrievePdfTrailer(CPdfTrailer& trailer, size_t offset) {
         offset += xref;
         begin = GotoNextId("trailer", offset);
         if (begin != npos) end = GotoNextId("startxref", begin);
-    } else if (numbers::objectHeader(line)) {
+    } else if (numbers::objectHeader(text.substr(offset, 1024))) {
         end = GotoNextId("endobj", offset);
         trailer.SetIsXRefStream(true);
     }

@@ -17,6 +17,7 @@ void CPdf::SetPdfObjArrayData(const XRefItem& item) {
     if (number >= m_listed.size()) m_listed.resize(number + 1);
     if (m_listed[number]) return;
     m_listed[number] = true;
+    if (item.offset < 0) m_lost.insert(static_cast<int>(item.objNum));
     // Objects of a higher generation are never loaded, nor those that should lie behind the file's end.
     if (!item.inUse || item.genNumber != 0 || item.offset < 0 ||
         item.offset >= static_cast<int64_t>(m_content.size()))
@@ -31,8 +32,12 @@ void CPdf::SetPdfObjArrayData(const XRefItem& item) {
     m_objects.emplace(objNum, std::move(obj));
 }
 
+// False when the section can't be read, though it is there.
 bool CPdf::ExtractTrailer(const CPdfTrailer& trailer, std::vector<XRefItem>& freeItems) {
-    if (trailer.GetContentLen() == 0) return true;
+    if (trailer.GetContentLen() == 0) {
+        m_isIncomplete = true;
+        return true;
+    }
     if (trailer.GetIsXRefStream()) return ExtractXRefStream(trailer);
     ExtractTable(trailer, freeItems);
     return true;
@@ -48,15 +53,18 @@ void CPdf::ExtractTable(const CPdfTrailer& trailer, std::vector<XRefItem>& freeI
         std::string_view line = text.substr(0, end);
         text.remove_prefix(std::min(end + 1, text.size()));
 
+        numbers::skipSpace(line);
+        if (line.empty()) continue;
         const auto first = numbers::takeLong(line);
         const auto second = numbers::takeLong(line);
-        if (!first) continue;
-        line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
-        if (!second || line.empty()) {
+        numbers::skipSpace(line);
+        if (first && second && line.empty()) {
             objNum = std::min(*first, MaxObjNum + 1);
             continue;
         }
-        XRefItem item{.objNum = objNum, .offset = *first, .genNumber = *second, .inUse = line[0] != 'f'};
+        // An entry that can't be read leads nowhere.
+        XRefItem item{.objNum = objNum, .offset = -1};
+        if (first && second) item = {objNum, *first, *second, line[0] != 'f'};
         // Some writers give the first subsection the number 1 though it begins with the head of the free
         // list.
         if (firstEntry && item.genNumber == 65535) item.objNum = 0;
@@ -70,14 +78,14 @@ void CPdf::ExtractTable(const CPdfTrailer& trailer, std::vector<XRefItem>& freeI
     }
 }
 
+// Viewers that can't read a section rebuild the table, and our update would come out empty there.
 bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
-    // Viewers that can't read the last section rebuild the table, and our update would come out empty there.
-    // They do without an older one.
-    const bool isLast = &trailer == &m_lastTrailer;
+    if (trailer.get_dictionary_type() != "/XRef") {
+        m_isIncomplete = true;
+        return true;
+    }
     std::array<int, 3> widths{};
-    const auto w = trailer.ReadDictionaryEntry("/W");
-    if (!w || (isLast && trailer.get_dictionary_type() != "/XRef")) return !isLast;
-    numbers::array(w->value, widths);
+    if (const auto w = trailer.ReadDictionaryEntry("/W")) numbers::array(w->value, widths);
     if (trailer.GetSize() < 1) return false;
     for (const int width : widths) {
         if (width < 0 || width > 8) return false;
@@ -93,10 +101,10 @@ bool CPdf::ExtractXRefStream(const CPdfTrailer& trailer) {
         };
         // The numbers from 10 to 15 all say that each row names its own filter.
         const int predictor = number("/Predictor", 1);
-        data = CPdfHelper::TransformxRef(
-            std::move(*data), predictor >= 10 && predictor <= 15 ? 12 : predictor,
-            std::max(number("/Columns", isLast ? 1 : static_cast<int>(rowLength)), 0));
-        if (!data) return !isLast;
+        data =
+            CPdfHelper::TransformxRef(std::move(*data), predictor >= 10 && predictor <= 15 ? 12 : predictor,
+                                      std::max(number("/Columns", 1), 0));
+        if (!data) return false;
     }
 
     auto ranges = trailer.GetIndex();

@@ -73,8 +73,7 @@ std::map<int, CPdfObj*> CPdf::GetSignatureFields() const {
     std::map<int, CPdfObj*> fields;
     std::vector<CPdfObj*> open;
     for (const auto& [objNum, obj] : m_objects) {
-        const auto type = obj->ReadDictionaryEntry("/FT");
-        if (!type || type->value.find("/Sig") == std::string::npos) continue;
+        if (ReadValue(obj.get(), "/FT").find("/Sig") == std::string::npos) continue;
         fields.emplace(objNum, obj.get());
         open.push_back(obj.get());
     }
@@ -87,7 +86,7 @@ std::map<int, CPdfObj*> CPdf::GetSignatureFields() const {
         // Thousands of fields could name one large array.
         const CPdfObj* shared = GetEntryObj(parent, "/Kids");
         if (shared && !seen.insert(shared->GetObjNum()).second) continue;
-        const auto kids = numbers::references(ReadArray(*parent, "/Kids"));
+        const auto kids = numbers::references(ReadValue(parent, "/Kids"));
         const bool isSigned = !kids.empty() && parent->ReadDictionaryEntry("/V");
         for (const auto& id : kids) {
             CPdfObj* kid = get_pdf_obj_from_map(id.objNum);
@@ -144,21 +143,11 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value,
     const CPdfObj* signature = GetSignatureDictionary(index);
     if (!signature) return PdfError::noSuchSignature;
     Spend(signature->GetContentLen());
-    auto entry = signature->ReadDictionaryEntry(fieldKeys[field - 1]);
-    if (!entry) return 0;
-    if (const CPdfObj* holder = GetReferencedObj(entry->value)) {
-        Spend(holder->GetContentLen());
-        entry->value = holder->GetBody();
-    }
-    switch (field) {
-        case CONTENTS:
-            value = CPdfHelper::StripBrackets(entry->value, '<', '>');
-            break;
-        case CERT:
-            value = std::move(entry->value);
-            break;
-        default:
-            value = textValue(std::move(entry->value), utf8);
+    value = ReadValue(signature, fieldKeys[field - 1]);
+    if (field == CONTENTS) {
+        value = CPdfHelper::StripBrackets(value, '<', '>');
+    } else if (field != CERT) {
+        value = textValue(std::move(value), utf8);
     }
     return 0;
 }
@@ -271,7 +260,7 @@ std::optional<CPdf::SignaturePosition> CPdf::GetSignaturePositions(int index) {
     if (!widget) return std::nullopt;
     if (!widget->ReadDictionaryEntry("/Rect")) {
         // The first counts.
-        const std::string kids = ReadArray(*widget, "/Kids");
+        const std::string kids = ReadValue(widget, "/Kids");
         if (const CPdfObj* kid = GetReferencedObj(CPdfHelper::StripBrackets(kids, '[', ']'))) widget = kid;
     }
     SignaturePosition position;
@@ -297,7 +286,7 @@ std::set<std::string> CPdf::GetFieldNames() const {
     std::set<std::string> names;
     if (!ReadDictionaryEntry(GetCatalog(), "/AcroForm")) return names;
     for (const auto& [objNum, obj] : m_objects) {
-        if (const auto name = obj->ReadDictionaryEntry("/T")) names.insert(textValue(name->value));
+        if (std::string name = ReadValue(obj.get(), "/T"); !name.empty()) names.insert(textValue(name));
     }
     return names;
 }
@@ -307,10 +296,7 @@ void CPdf::check_lockstate() {
     // These dictionaries may stand in their parents or be objects of their own.
     const auto read = [this](std::string_view text, std::string_view key) {
         auto entry = CPdfObj::ReadDictionaryEntry2(text, key);
-        const CPdfObj* obj = entry ? GetReferencedObj(entry->value) : nullptr;
-        if (!obj) return entry ? std::move(entry->value) : std::string();
-        Spend(obj->GetContentLen());
-        return std::string(obj->GetContent());
+        return entry ? Resolve(std::move(entry->value)) : std::string();
     };
     const auto forbidsChanges = [&](std::string_view reference) {
         const std::string params = read(reference, "/TransformParams");

@@ -92,7 +92,10 @@ TEST(PdfReader, RefusesWhatItCannotRead) {
     for (const auto& [from, to] :
          {std::pair("<</Type/Catalog", "< /Type/Catalog"), std::pair("/Type/Catalog", "/TypexCatalog")})
         EXPECT_EQ(openBytes(changed(from, to)), -1061) << to;
-    EXPECT_EQ(openBytes(changed("/Type/Pages", "/Type>Pages")), -1004);
+    for (const auto& [from, to] :
+         {std::pair("/Type/Pages", "/Type>Pages"), std::pair("/Kids[3 0 R]", "/Kids[3 0 r]"),
+          std::pair("/Contents 4 0 R/", "/Contents 4 0 RD/")})
+        EXPECT_EQ(openBytes(changed(from, to)), -1004) << to;
     // An array that doesn't end takes in what follows, wherever it stands.
     const auto withEntry = [](const std::string& entry) {
         return openBytes(
@@ -122,6 +125,10 @@ TEST(PdfReader, RefusesTablesThatLeadToOtherObjects) {
     const std::string plain = onePage(), file = folder.write("plain.pdf", plain);
     qpdf({"--object-streams=generate", file, folder.file("packed.pdf")});
     const std::string packed = samples::read(folder.file("packed.pdf"));
+    // Two cross-reference streams: the older one has most objects.
+    qpdf({"--linearize", "--object-streams=generate", file, folder.file("linear.pdf")});
+    const std::string linear = samples::read(folder.file("linear.pdf"));
+    const std::string fontEntry = numbers::padded(static_cast<int64_t>(plain.find("5 0 obj")), 10);
     std::string otherGeneration = plain;
     EXPECT_EQ(openBytes(otherGeneration.replace(plain.find("4 0 obj"), 7, "4 1 obj")), 0);
     const struct {
@@ -137,6 +144,9 @@ TEST(PdfReader, RefusesTablesThatLeadToOtherObjects) {
         {packed, "/Columns 4", "/Column 4"},
         {packed, "/Filter /FlateDecode /DecodeParms", "/Filler /FlateDecode /DecodeParms"},
         {packed, "/Type /XRef", "/Type /Xref"},
+        {linear, "/Columns", "/columns"},
+        {linear, "/W [ 1 2 1 ] /Size", "/w [ 1 2 1 ] /Size"},
+        {plain, fontEntry, "x" + fontEntry.substr(1)},
     };
     for (const auto& fault : faults) {
         SCOPED_TRACE(fault.to);

@@ -82,6 +82,8 @@ TEST(PdfSignatures, FindsFieldsAndValuesWhereverTheyStand) {
         {"type from above",
          {"<</FT/Sig/T(a)/Kids 7 0 R>>", page, value, widget + "/T(b)/V 5 0 R>>", "[6 0 R]"}},
         {"text of its own", {"<</FT/Sig/T(a)/V 5 0 R>>", page, "<</Reason 6 0 R>>", "(x)"}},
+        {"type of its own", {"<</FT 6 %]\n0 R/T(a)/V%\n5 0 R>>", page, value, "%\n/S#69g %"}},
+        {"zeros as white space", {std::string("<</FT\0/Sig/V\0005\0000\0R>>", 24), page, value}},
     };
     for (const auto& [name, objects] : cases) {
         SCOPED_TRACE(name);
@@ -90,7 +92,8 @@ TEST(PdfSignatures, FindsFieldsAndValuesWhereverTheyStand) {
         std::string reason;
         EXPECT_EQ(pdf.GetSignatureField(0, CPdf::REASON, reason), 0);
         EXPECT_EQ(reason, "x");
-        EXPECT_EQ(pdf.GetSignaturePositions(0)->rect[3], objects.size() > 3 && objects[3] != "(x)" ? 4 : 0);
+        EXPECT_EQ(pdf.GetSignaturePositions(0)->rect[3],
+                  objects.size() > 3 && objects[3].starts_with("<<") ? 4 : 0);
     }
     for (const char* unsignedField : {"<</FT/Sig/V null>>", "<</FT/Sig/V 99 0 R>>"}) {
         CPdf pdf;
