@@ -202,6 +202,9 @@ public:
     CPdfObj* GetPdfObjBySigIndex(int index);
     // The signature itself, which several fields may name; null when it is damaged.
     const CPdfObj* GetSignatureDictionary(int index);
+    // Some programs show a signature on every page and have a field for each place. Whoever reads all of them
+    // takes what the first one said: its index, which is this one for a signature not seen before.
+    int GetFirstWithSameSignature(int index) { return GetSignatures()[index].first; }
     void check_lockstate();
     // A signature forbids any change.
     bool IsLocked() const { return m_locked; }
@@ -229,6 +232,7 @@ private:
     // PdfSignatures.cpp
     struct Signature {
         CPdfObj* field;
+        int first;                        // the index of the first one with this dictionary
         const CPdfObj* dictionary;        // null when it is damaged
         std::unique_ptr<CPdfObj> direct;  // the dictionary, when it stands in the field
     };

@@ -105,6 +105,7 @@ const std::vector<CPdf::Signature>& CPdf::GetSignatures() {
     // One count serves all lookups until an object is added or replaced.
     if (m_signatures) return *m_signatures;
     m_signatures.emplace();
+    std::map<const CPdfObj*, int> first;
     for (const auto& [objNum, field] : GetSignatureFields()) {
         const auto value = field->ReadDictionaryEntry("/V");
         if (!value) continue;
@@ -112,7 +113,9 @@ const std::vector<CPdf::Signature>& CPdf::GetSignatures() {
         const auto id = numbers::reference(value->value);
         if (!isDirect && !(id && IsListed(id->objNum))) continue;  // as good as null
         logger.debug("signature in object ", objNum);
-        Signature signature{field, GetReferencedObj(value->value), nullptr};
+        const int index = static_cast<int>(m_signatures->size());
+        Signature signature{field, index, GetReferencedObj(value->value), nullptr};
+        if (signature.dictionary) signature.first = first.emplace(signature.dictionary, index).first->second;
         if (isDirect) {
             const size_t length = value->value.size();
             signature.direct = std::make_unique<CPdfObj>(objNum, 0, field->GetFromPos(), field->GetToPos());
@@ -181,7 +184,9 @@ const std::vector<platform::Bytes>& CPdf::GetSignedDigests(platform::HashAlg alg
     digests.resize(PdfGetNumSignatures());
     for (size_t i = 0; i < digests.size(); ++i) {
         std::array<std::string_view, 2> ranges;
-        if (GetSignatureBlob(static_cast<int>(i), ranges) == 0) parts.push_back({i, ranges});
+        const int index = static_cast<int>(i);
+        if (GetFirstWithSameSignature(index) == index && GetSignatureBlob(index, ranges) == 0)
+            parts.push_back({i, ranges});
     }
     // All begin with the file's first byte, and what follows a signature in its own update is short.
     std::ranges::sort(parts, {}, [](const Signed& part) { return part.ranges[0].size(); });
@@ -190,6 +195,8 @@ const std::vector<platform::Bytes>& CPdf::GetSignedDigests(platform::HashAlg alg
         Spend(ranges[1].size());
         digests[index] = common.digest(algorithm, ranges[0].size(), platform::bytesOf(ranges[1]));
     }
+    for (size_t i = 0; i < digests.size(); ++i)
+        digests[i] = digests[GetFirstWithSameSignature(static_cast<int>(i))];
     return digests;
 }
 
@@ -307,9 +314,11 @@ void CPdf::check_lockstate() {
                : method == "/FieldMDP" ? read(params, "/Action") == "/All"
                                        : false;
     };
-    for (const Signature& signature : GetSignatures()) {
+    for (int i = 0; i < PdfGetNumSignatures(); ++i) {
+        const Signature& signature = GetSignatures()[i];
+        m_locked |= read(read(signature.field->GetContent(), "/Lock"), "/Action") == "/All";
         const CPdfObj* dictionary = signature.dictionary;
-        if (!dictionary) continue;
+        if (!dictionary || signature.first != i) continue;
         Spend(dictionary->GetContentLen());
         const std::string references = read(dictionary->GetContent(), "/Reference");
         m_locked |= std::ranges::any_of(dictionaries(references), forbidsChanges);
@@ -319,7 +328,6 @@ void CPdf::check_lockstate() {
             Spend(reference->GetContentLen());
             m_locked |= forbidsChanges(reference->GetContent());
         }
-        m_locked |= read(read(signature.field->GetContent(), "/Lock"), "/Action") == "/All";
     }
     logger.debug(m_locked ? "a signature locks the document" : "the document is not locked");
 }

@@ -13,8 +13,9 @@ bool isSettled(const platform::FileFacts& facts) {
     return system_clock::now().time_since_epoch() - nanoseconds(facts.changedNanoseconds) > clockTick;
 }
 
-CPdfSignedFile::Signature read(CPdf& pdf, int index) {
-    CPdfSignedFile::Signature signature;
+std::shared_ptr<const CPdfSignedFile::Signature> read(CPdf& pdf, int index) {
+    const auto result = std::make_shared<CPdfSignedFile::Signature>();
+    CPdfSignedFile::Signature& signature = *result;
     for (int code = CPdf::REASON; code <= CPdf::CONTACTINFO; ++code) {
         pdf.GetSignatureField(index, static_cast<CPdf::SignatureField>(code), signature.values[code - 1]);
     }
@@ -33,7 +34,7 @@ CPdfSignedFile::Signature read(CPdf& pdf, int index) {
     }
     signature.pkcs7Error = pdf.GetSignaturePKCS7(index, signature.pkcs7);
     signature.pkcs1Error = pdf.GetSignaturePKCS1(index, signature.pkcs1);
-    return signature;
+    return result;
 }
 }
 
@@ -55,12 +56,16 @@ CPdfSignedFile::CPdfSignedFile(const std::string& path) {
     m_pdf = std::make_unique<CPdf>();
     m_error = m_pdf->Open(path);
     if (m_error) return;
-    for (int i = 0; i < m_pdf->PdfGetNumSignatures(); ++i) m_record->signatures.push_back(read(*m_pdf, i));
+    auto& signatures = m_record->signatures;
+    for (int i = 0; i < m_pdf->PdfGetNumSignatures(); ++i) {
+        const int first = m_pdf->GetFirstWithSameSignature(i);
+        signatures.push_back(first == i ? read(*m_pdf, i) : signatures[first]);
+    }
     if (facts && isSettled(*facts)) s_last = m_record;
 }
 
 const CPdfSignedFile::Signature* CPdfSignedFile::find(int index) const {
-    return index >= 0 && index < std::ssize(signatures()) ? &signatures()[index] : nullptr;
+    return index >= 0 && index < std::ssize(signatures()) ? signatures()[index].get() : nullptr;
 }
 
 platform::Bytes CPdfSignedFile::Digest(size_t index, platform::HashAlg algorithm) {

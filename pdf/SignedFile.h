@@ -33,7 +33,9 @@ public:
 
     // 0, or a code of CPdf::Open; then there are no signatures.
     int error() const { return m_error; }
-    const std::vector<Signature>& signatures() const { return m_record->signatures; }
+    // Fields that show one signature share what was read of it.
+    using Signatures = std::vector<std::shared_ptr<const Signature>>;
+    const Signatures& signatures() const { return m_record->signatures; }
     // Null when there is none with this index.
     const Signature* find(int index) const;
     // Of the bytes that a signature covers; empty when its ranges are wrong or the file has changed since.
@@ -43,7 +45,7 @@ private:
     struct Record {
         std::string path;
         std::optional<platform::FileFacts> facts;
-        std::vector<Signature> signatures;
+        Signatures signatures;
         std::map<platform::HashAlg, std::vector<platform::Bytes>> digests;
     };
 

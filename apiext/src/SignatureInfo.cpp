@@ -176,6 +176,45 @@ bool CSignatureInfoItem::CheckPerson() const {
     return m_signerName.IsSameAs(name, false) || m_signerName.IsSameAs(written, false);
 }
 
+std::shared_ptr<CSignatureInfoItem> CSignatureInfoItem::ofPdf(CPdf& pdf, int index, const File& document,
+                                                              const CVerificationDescriptor& settings) {
+    std::array<std::string_view, 2> covered;
+    if (pdf.GetSignatureBlob(index, covered) != 0) return nullptr;
+    const auto entry = [&](CPdf::SignatureField field) {
+        std::string value;
+        pdf.GetSignatureField(index, field, value, true);
+        CTokHelp::unescapeLiteralString(value);
+        return text::fromBytes(value);
+    };
+    const wxString subFilter = entry(CPdf::SUBFILTER);
+    const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(typeOf(subFilter), document, {}));
+    item->m_embedded = true;
+    item->m_subFilter = subFilter;
+    item->m_reason = entry(CPdf::REASON);
+    item->m_location = entry(CPdf::LOCATION);
+    item->m_dateText = standardDate(text::latin1(entry(CPdf::DATE)));
+    item->m_byteRange = entry(CPdf::BYTERANGE);
+    item->m_signerContact = entry(CPdf::CONTACTINFO);
+    item->m_signerName = entry(CPdf::NAME);
+    const std::string_view content = pdf.GetContent();
+    item->m_coversDoc = covered[1].data() + covered[1].size() == content.data() + content.size();
+
+    const auto digestOfDocument = [&](HashAlg algorithm) {
+        return pdf.GetSignedDigests(algorithm)[static_cast<size_t>(index)];
+    };
+    std::string value;
+    if (item->m_type != PDF_PKCS1) {
+        if (pdf.GetSignaturePKCS7(index, value) == 0)
+            item->takeMessage(Bytes(value.begin(), value.end()), settings);
+        item->compareWith(digestOfDocument);
+    } else if (std::string certificate; pdf.GetSignaturePKCS1(index, value) == 0 &&
+                                        pdf.GetSignaturePKCS1Cert(index, 0, certificate) == 0) {
+        item->takeSignature(CASN1::Cursor(bytesOf(value)).content(), bytesOf(certificate), settings,
+                            digestOfDocument);
+    }
+    return item;
+}
+
 CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDescriptor& settings,
                                      IProgressMonitor* monitor) try {
     CSignatureInfo found;
@@ -185,52 +224,17 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
     const int count = pdf.PdfGetNumSignatures();
     const CSignatureInfoItem::File document(file);
     if (monitor) monitor->stepDone();
-    std::map<const CPdfObj*, std::shared_ptr<const CSignatureInfoItem>> known;
+    // By the first field of each. Null when it can't be read.
+    std::map<int, std::shared_ptr<const CSignatureInfoItem>> known;
     for (int i = settings.isCheckOnlyLastSignature() ? std::max(count - 1, 0) : 0; i < count; ++i) {
-        const auto entry = [&](CPdf::SignatureField field) {
-            std::string value;
-            pdf.GetSignatureField(i, field, value, true);
-            CTokHelp::unescapeLiteralString(value);
-            return text::fromBytes(value);
-        };
-        const wxString subFilter = entry(CPdf::SUBFILTER);
-        // Some programs show a signature on every page, and have a field for each place.
-        auto& first = known[pdf.GetSignatureDictionary(i)];
-        const std::shared_ptr<CSignatureInfoItem> item(
-            first ? new CSignatureInfoItem(*first) : new CSignatureInfoItem(typeOf(subFilter), document, {}));
-        item->m_number = i;
-        item->m_embedded = true;
-        item->m_subFilter = subFilter;
-        item->m_reason = entry(CPdf::REASON);
-        item->m_location = entry(CPdf::LOCATION);
-        item->m_dateText = standardDate(text::latin1(entry(CPdf::DATE)));
-        item->m_byteRange = entry(CPdf::BYTERANGE);
-        item->m_signerContact = entry(CPdf::CONTACTINFO);
-        item->m_signerName = entry(CPdf::NAME);
-
-        std::array<std::string_view, 2> covered;
-        if (pdf.GetSignatureBlob(i, covered) != 0) {
-            found.m_error = PdfError::badRanges;
-        } else if (first) {
+        const auto [place, isNew] = known.try_emplace(pdf.GetFirstWithSameSignature(i));
+        if (isNew) place->second = CSignatureInfoItem::ofPdf(pdf, i, document, settings);
+        if (place->second) {
+            const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(*place->second));
+            item->m_number = i;
             found.m_items.push_back(item);
         } else {
-            const auto digestOfDocument = [&](HashAlg algorithm) {
-                return pdf.GetSignedDigests(algorithm)[static_cast<size_t>(i)];
-            };
-            std::string value;
-            if (item->m_type != CSignatureInfoItem::PDF_PKCS1) {
-                if (pdf.GetSignaturePKCS7(i, value) == 0)
-                    item->takeMessage(Bytes(value.begin(), value.end()), settings);
-                item->compareWith(digestOfDocument);
-            } else if (std::string certificate; pdf.GetSignaturePKCS1(i, value) == 0 &&
-                                                pdf.GetSignaturePKCS1Cert(i, 0, certificate) == 0) {
-                item->takeSignature(CASN1::Cursor(bytesOf(value)).content(), bytesOf(certificate), settings,
-                                    digestOfDocument);
-            }
-            const std::string_view content = pdf.GetContent();
-            item->m_coversDoc = covered[1].data() + covered[1].size() == content.data() + content.size();
-            found.m_items.push_back(item);
-            first = item;
+            found.m_error = PdfError::badRanges;
         }
         if (monitor) monitor->stepDone();
     }

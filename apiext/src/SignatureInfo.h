@@ -13,6 +13,8 @@
 #include "apiext/src/VerifySettings.h"
 #include "platform/Files.h"
 
+class CPdf;
+
 namespace cordelapi::core {
 
 class IProgressMonitor;
@@ -93,6 +95,9 @@ private:
     };
     CSignatureInfoItem(Type type, const File& document, const File& signatureFile)
         : m_type(type), m_document(document), m_signatureFile(signatureFile) {}
+    // Null when its ranges are wrong.
+    static std::shared_ptr<CSignatureInfoItem> ofPdf(CPdf& pdf, int index, const File& document,
+                                                     const CVerificationDescriptor& settings);
     static wxString inPairs(platform::ByteView digest);
     void takeMessage(platform::Bytes message, const CVerificationDescriptor& settings);
     void compareWith(const CordelCrypto::CPKCS7::Digests& digestOfDocument);

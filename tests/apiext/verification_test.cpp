@@ -626,25 +626,27 @@ TEST_F(Verification, OneSignatureOfMany) {
     EXPECT_FALSE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 2));
 }
 
-// Reading them all would take far more than the file holds.
-TEST_F(Verification, ThousandsOfSignaturesInOneLargeObject) {
-    std::string pdf = lab::onePagePdf("page");
-    const std::string last = pdf.substr(pdf.rfind("startxref") + 10);
-    std::string table = "xref\n10 3001\n";
-    for (int i = 10; i <= 3010; ++i) {
-        const std::string offset = std::to_string(pdf.size()), number = std::to_string(i);
-        table += std::string(10 - offset.size(), '0') + offset + " 00000 n \n";
-        pdf += number + " 0 obj\n" +
-               (i == 10 ? "<</Type/Sig/X(" + std::string(20'000, 'x') + ")>>" : "<</FT/Sig/V 10 0 R>>") +
-               "\nendobj\n";
+// Some programs show their signature on every page. It is read once for all of these places.
+TEST_F(Verification, OneSignatureOnFourHundredPages) {
+    std::string pdf = lab::signedPdf("adbe.pkcs7.detached", "", [](const std::string& bytes) {
+        cms("p256", {}, bytes);
+        return lab::readFile(file("message"));
+    });
+    const std::string last = std::to_string(std::stoi(pdf.substr(pdf.rfind("startxref") + 10)));
+    std::string table = "xref\n6 399\n";
+    for (int i = 6; i < 405; ++i) {
+        table += wxString::Format("%010zu 00000 n \n", pdf.size()).ToStdString();
+        pdf += std::to_string(i) + " 0 obj\n<</FT/Sig/V 5 0 R>>\nendobj\n";
     }
     const std::string start = std::to_string(pdf.size());
-    pdf += table + "trailer\n<</Size 3011/Root 1 0 R/Prev " + std::to_string(std::stoi(last)) +
-           ">>\nstartxref\n" + start + "\n%%EOF\n";
+    pdf += table + "trailer\n<</Size 405/Root 1 0 R/Prev " + last + ">>\nstartxref\n" + start + "\n%%EOF\n";
     const wxString name = write("many.pdf", pdf);
-    EXPECT_FALSE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 0));
+    const std::clock_t begin = std::clock();
+    EXPECT_TRUE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 399));
     const auto result = m_provider.CheckEmbeddedSignatures(CInputDescriptor(name), all());
-    EXPECT_EQ(result->getErrorCode(), -1018);
+    EXPECT_EQ(result->getErrorCode(), 0);
+    EXPECT_EQ(result->getSignatureCount(), 400);
+    EXPECT_LT(std::clock() - begin, 2 * lab::second);
 }
 
 namespace {
