@@ -61,13 +61,15 @@ int CPdfReservation::Run() {
     if (const int error = m_update.AddAnnotation(*m_page.obj, field)) return error;
     if (m_signature.lock) Lock();
 
+    // Where viewers draw the fields themselves, some would cover the text below with this.
+    const std::string_view background = m_update.NeedsAppearances() ? "" : "\r\n/MK << /BG [ 1 1 1 ] >>";
     const auto& [left, bottom, right, top] = m_rect;
     m_update.AddObject(
         field, concat("% created using cordelpdf " CORDELPDF_VERSION
                       "\r\n<<\r\n/Type /Annot\r\n/Subtype /Widget\r\n/Rect [ ",
                       left, " ", bottom, " ", right, " ", top, " ]\r\n/F 4\r\n/P ", m_page.obj->GetObjNum(),
-                      " 0 R\r\n/FT /Sig\r\n/T ", m_fieldName, "\r\n/MK << /BG [ 1 1 1 ] >>\r\n/V ",
-                      dictionary, " 0 R\r\n/AP << /N ", appearance.normal, " 0 R >>",
+                      " 0 R\r\n/FT /Sig\r\n/T ", m_fieldName, background, "\r\n/V ", dictionary,
+                      " 0 R\r\n/AP << /N ", appearance.normal, " 0 R >>",
                       m_signature.lock ? concat("\r\n/Lock ", m_lockObjNum, " 0 R") : "", "\r\n>>"));
     const CPdfObj& signature = m_update.AddObject(dictionary, SignatureDictionary());
     m_update.Write(true);

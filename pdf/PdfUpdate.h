@@ -33,6 +33,8 @@ public:
     // For a form that is open.
     int AddField(int objNum);
     void SetFormEntry(std::string_view key, std::string_view value);
+    // Viewers draw the fields of such a form anew.
+    bool NeedsAppearances() const { return m_pdf.ReadValue(m_form, "/NeedAppearances").starts_with("true"); }
     // A page may name annotations that the document lacks.
     int AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing = false);
     // "[1 0 R]" and 7 give "[1 0 R 7 0 R]".

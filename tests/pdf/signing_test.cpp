@@ -173,11 +173,13 @@ TEST_F(PdfSigning, JoinsWhatTheDocumentHas) {
         std::vector<std::string> expected;  // found in the update
     };
     const Case cases[] = {
-        {"no annotations", {catalog, pages, pageWith("null")}, {"/Annots 12 0 R", "[ 9 0 R ]", "/MarkInfo"}},
+        {"no annotations",
+         {catalog, pages, pageWith("null")},
+         {"/Annots 12 0 R", "[ 9 0 R ]", "/MarkInfo", "/MK << /BG [ 1 1 1 ] >>"}},
         {"direct lists",
          {catalogWith("/AcroForm<</Fields[4 0 R]/NeedAppearances true>>"), pages, pageWith("[4 0 R]"),
           widget},
-         {"[4 0 R 5 0 R]", "/P 3 0 R", "/NeedAppearances true", "/SigFlags 3"}},
+         {"[4 0 R 5 0 R]", "/P 3 0 R", "/NeedAppearances true", "/SigFlags 3", "/T (Unterschrift1)\r\n/V "}},
         {"lists in objects",
          {catalogWith("/AcroForm 5 0 R"), pages, pageWith("6 0 R"), widget, "<</Fields 7 0 R/SigFlags 1>>",
           "[null 4 0 R]", "[]"},
