@@ -443,11 +443,10 @@ TEST(Road, DocumentsWaitWhileTooManyFilesAreOpen) {
     server.drop("first.pdf", lab::onePagePdf("first"));
     server.start();
     ASSERT_TRUE(server.finishes());
-    const fs::directory_iterator open("/proc/" + std::to_string(server.process()) + "/fd");
-    const auto few = rlim_t(std::distance(begin(open), end(open)) + 10);
-    rlimit before{}, limited{};
+    constexpr rlim_t fewerThanItHas = 10;
+    rlimit before{};
     ASSERT_EQ(::prlimit(server.process(), RLIMIT_NOFILE, nullptr, &before), 0);
-    limited = {few, before.rlim_max};
+    const rlimit limited{fewerThanItHas, before.rlim_max};
     ::prlimit(server.process(), RLIMIT_NOFILE, &limited, nullptr);
     server.drop("second.pdf", lab::onePagePdf("second"));
     EXPECT_TRUE(server.says("Too many open files", 20));
