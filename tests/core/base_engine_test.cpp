@@ -328,19 +328,28 @@ TEST_F(BaseEngine, FailureLeavesOlderResultsAndTheSourceAlone) {
     EXPECT_TRUE(IsTemporaryFolderEmpty());
 }
 
-TEST_F(BaseEngine, ConvertedImageReplacesNoDocument) {
+TEST_F(BaseEngine, ConvertedImageReplacesItsPredecessorOnly) {
     m_modes->SetImageMode(Modes::CONVERT_IMAGE);
     ASSERT_EQ(Start(), EngineSuccess);
     lab::writeFile(m_home / "b.pgm", platform::bytesOf("P5 20 20 255\n" + std::string(400, 'x')));
     ASSERT_EQ(lab::run({"ppm2tiff", m_home / "b.pgm", m_home / "in/b.tif"}).code, 0);
-    CTaskDescriptor task;
-    task.document.setSourcedir(Path("in"));
-    task.document.setDestdir(Path("out"));
-    task.setDocumentFile(Path("in/b.tif"));
-    EXPECT_EQ(m_engine.Sign(&task, &m_result), EngineSuccess);
-    EXPECT_TRUE(task.converted);
-    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/b.tif.pdf"));
-    EXPECT_FALSE(fs::exists(m_home / "in/b.tif.pdf"));  // nobody would know it from a document
+    // Scanners begin again with the same names. What comes of the next image replaces that of the first.
+    for (const char* folder : {"out", "out", "in", "in"}) {
+        const fs::path pdf = m_home / folder / "b.tif.pdf";
+        const auto before = platform::fileFacts(pdf);
+        CTaskDescriptor task;
+        task.document.setSourcedir(Path("in"));
+        task.document.setDestdir(Path(folder));
+        task.setDocumentFile(Path("in/b.tif"));
+        EXPECT_EQ(m_engine.Sign(&task, &m_result), EngineSuccess);
+        EXPECT_TRUE(task.converted);
+        EXPECT_TRUE(lab::pdfSignaturesValid(pdf));
+        EXPECT_NE(platform::fileFacts(pdf), before);
+        EXPECT_FALSE(fs::exists(pdf.native() + ".p7s"));
+    }
+    // Handed in, even such a PDF is a document of its own.
+    EXPECT_EQ(Sign("b.tif", Text("in/b.tif")), EngineSuccess);
+    EXPECT_EQ(m_result.result, SignedWithFile);
 
     for (const char* pdf : {"in/a.tif.pdf", "out/a.tif.pdf"}) {
         lab::writeFile(m_home / pdf, platform::bytesOf("other document"));

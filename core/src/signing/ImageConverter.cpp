@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <array>
+
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/filing/Filing.h"
@@ -11,6 +13,7 @@
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "core/src/vocabulary/TaskDescriptor.h"
+#include "pdf/PdfConverter.h"
 #include "platform/Log.h"
 
 using std::chrono::steady_clock;
@@ -22,6 +25,24 @@ const platform::Logger logger("Quillmark.ImageConverter");
 
 constexpr std::chrono::minutes leftOver{60};
 
+// Signatures stand behind all that the converter wrote.
+bool IsConverted(const platform::Path& pdf) {
+    std::array<uint8_t, 100> beginning;
+    return platform::RandomAccessFile(pdf).read(0, beginning) &&
+           platform::textOf(beginning).find(markOfPictures) != std::string_view::npos;
+}
+
+// An image that is delivered again replaces what was made of it before. Any other PDF of that name is a
+// document of its own, whether it was delivered or has yet to be.
+bool IsPlaceFree(const TaskDocumentDescriptor& image) {
+    const platform::Path beside = image.getSourcePath().native() + ".pdf";
+    const platform::TargetFile target =
+        filing::PlaceOf(image.getDestdir(), text::path(image.getDestfile() + ".pdf"));
+    const bool isInPlace = platform::isSameFile(beside.parent_path(), target.path().parent_path());
+    return (isInPlace || !platform::fileFacts(beside)) &&
+           (!platform::fileFacts(target.path()) || IsConverted(target.path()));
+}
+
 }
 
 // Into the private folder: in the image's own, a server that is killed would leave one document more.
@@ -31,11 +52,10 @@ bool ImageConverter::Convert(CTaskDescriptor& task) {
     const platform::Path pdf = StagingPath(folder);
     // The converter goes by the extension, so the opened file gets a name that has it.
     const platform::SourceFile& opened = task.document.getSource();
-    // A PDF of that name is a document of its own, whether it was delivered or has yet to be.
-    const platform::Path target = text::path(task.document.getDestfile() + ".pdf");
-    const bool isFree = !platform::fileFacts(task.document.getSourcePath().native() + ".pdf") &&
-                        !platform::fileFacts(filing::PlaceOf(task.document.getDestdir(), target).path());
-    if (!isFree) logger.warn(target.native(), " is the place of another document, so the image stays one");
+    const bool isFree = IsPlaceFree(task.document);
+    if (!isFree)
+        logger.warn(text::utf8(task.document.getDestfile()),
+                    ".pdf is the place of another document, so the image stays one");
     const platform::Path named = pdf.native() + text::path("." + task.document.getExtension());
     const bool converted = isFree && !folder.empty() && opened &&
                            ::symlink(opened.content().c_str(), named.c_str()) == 0 &&
