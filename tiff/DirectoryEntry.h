@@ -51,6 +51,7 @@ public:
     uint64_t GetPayloadSizeInBytes() const { return uint64_t(m_count) * m_type.GetSizeInBytes(); }
     bool DataIsExternal() const { return GetPayloadSizeInBytes() > 4; }
 
+    const Data& GetData() const { return m_data; }
     platform::ByteView GetDescriptionData() const { return platform::ByteView(m_data).first(8); }
     std::array<uint8_t, 4> GetPaddedPayload() const;  // one that is not external, and zeros behind it
     void AppendPayload(CPieces& pieces) const;        // throws when the file doesn't have it

@@ -37,8 +37,14 @@ public:
     // For the next writing; replaces the page's signature. It has more than 4 bytes.
     void addSignature(platform::ByteView signature);
 
-    // Throws when the page can't move to another place in a file without damage.
+    // Throws when the page can't be written.
     void CheckWritable() const;
+
+    // Whether it leads to what is found by its position in the file. Such values are signed, so they can't
+    // follow what they point to, and the file has to keep its bytes where they are.
+    bool HasPointers() const;
+    // In place of the old one, at the end of such a file, with the new signature behind it.
+    platform::Bytes GetNewDirectory(uint64_t start, bool last) const;
 
     uint64_t getSize() const;  // as written: the directory, its payloads and the image data
     void writeTo(platform::PendingFile& output, uint64_t start, bool last) const;

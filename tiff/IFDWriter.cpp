@@ -4,9 +4,10 @@
 
 namespace {
 
-// Fields whose values are positions in the file: SubIFDs, old-style JPEG, Exif, GPS. Values are signed, so
-// they can't be changed to follow what they point to.
-constexpr std::array<uint16_t, 7> pointers{330, 513, 519, 520, 521, 34665, 34853};
+// Fields whose values are, or may hold, positions in the file: SubIFDs and others for facsimiles, old-style
+// JPEG, Exif, GPS, notes of camera makers, Interoperability, private data of raw pictures.
+constexpr std::array<uint16_t, 11> pointers{330, 400, 513, 519, 520, 521, 34665, 34853, 37500, 40965, 50740};
+constexpr uint16_t positionOfDirectory = 13;  // a data type
 
 // Texts are followed by 1 to 4 zeros.
 size_t getCharPaddingLength(const CDirectoryEntry& entry) {
@@ -24,10 +25,13 @@ void CIFD::CheckWritable() const {
     GetImageData();
     if (getImageOffsetsEntry()->GetDataType().GetType() != CDirectoryEntryDatatype::Long)
         throw std::runtime_error("offsets-entry has an illegal or not supported data-type");
-    for (const CDirectoryEntry& entry : m_entries)
-        if (std::ranges::find(pointers, entry.GetTag()) != pointers.end())
-            throw std::runtime_error("what entry " + std::to_string(entry.GetTag()) +
-                                     " points to would be lost");
+}
+
+bool CIFD::HasPointers() const {
+    return std::ranges::any_of(m_entries, [](const CDirectoryEntry& entry) {
+        return entry.GetDataType().GetTypeCode() == positionOfDirectory ||
+               std::ranges::find(pointers, entry.GetTag()) != pointers.end();
+    });
 }
 
 std::vector<const CDirectoryEntry*> CIFD::GetEntriesToWrite() const {
@@ -51,6 +55,31 @@ uint64_t CIFD::getSize() const {
         if (entry->DataIsExternal()) size += entry->GetPayloadSizeInBytes() + getCharPaddingLength(*entry);
     for (const Strip& strip : GetImageData()) size += strip.length;
     return size;
+}
+
+platform::Bytes CIFD::GetNewDirectory(uint64_t start, bool last) const {
+    CheckWritable();
+    const auto entries = GetEntriesToWrite();
+    const CConverter& converter = m_file->GetConverter();
+    platform::Bytes directory(2);
+    converter.WriteUInt16(directory.data(), static_cast<uint32_t>(entries.size()));
+    for (const CDirectoryEntry* entry : entries)
+        directory.insert(directory.end(), entry->GetData().begin(), entry->GetData().end());
+    const size_t next = directory.size();
+    directory.resize(next + 4);
+    if (m_newSignature) {
+        const auto at = std::ranges::find(entries, &*m_newSignature) - entries.begin();
+        converter.WriteUInt32(&directory[size_t(2 + 12 * at + 8)],
+                              static_cast<uint32_t>(start + directory.size()));
+        CPieces signature;
+        m_newSignature->AppendPayload(signature);
+        signature.read([&](auto piece) { directory.insert(directory.end(), piece.begin(), piece.end()); });
+    }
+    directory.resize(directory.size() + directory.size() % 2);
+    const uint64_t end = start + directory.size();
+    if (end > UINT32_MAX) throw std::runtime_error("the file would be too large");
+    if (!last) converter.WriteUInt32(&directory[next], static_cast<uint32_t>(end));
+    return directory;
 }
 
 void CIFD::writeTo(platform::PendingFile& output, uint64_t start, bool last) const {

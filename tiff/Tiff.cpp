@@ -138,15 +138,28 @@ void CTiff::addSignature(platform::ByteView signature, uint32_t page) {
 
 void CTiff::writeTo(const std::string& path) const {
     if (!m_valid) throw std::runtime_error("nothing to write");
+    const bool staysInPlace = std::ranges::any_of(m_pages, &CIFD::HasPointers);
+    uint64_t position = staysInPlace ? m_file->GetSize() + m_file->GetSize() % 2 : headerLength;
     platform::Bytes header = m_file->Read(0, headerLength);
-    m_file->GetConverter().WriteUInt16(&header[2], magicNumber);
-    m_file->GetConverter().WriteUInt32(&header[4], headerLength);
+    m_file->GetConverter().WriteUInt32(&header[4], static_cast<uint32_t>(position));
     platform::PendingFile output(path);
     output.write(header);
-    uint64_t position = headerLength;
+    if (staysInPlace) {
+        CPieces rest;
+        rest.append(m_file, headerLength, m_file->GetSize() - headerLength);
+        rest.read([&](platform::ByteView piece) { output.write(piece); });
+        output.write(platform::Bytes(m_file->GetSize() % 2));
+    }
     for (const CIFD& page : m_pages) {
-        page.writeTo(output, position, &page == &m_pages.back());
-        position += page.getSize();
+        const bool last = &page == &m_pages.back();
+        if (staysInPlace) {
+            const platform::Bytes directory = page.GetNewDirectory(position, last);
+            output.write(directory);
+            position += directory.size();
+        } else {
+            page.writeTo(output, position, last);
+            position += page.getSize();
+        }
     }
     if (!output.commit()) throw std::runtime_error("cannot write " + path);
 }

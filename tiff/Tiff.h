@@ -38,7 +38,8 @@ public:
 
     void addSignature(platform::ByteView signature, uint32_t page);
 
-    // Writes all pages anew, with their new signatures, also over the file that was read. Throws, and changes
+    // Writes all pages anew, with their new signatures, also over the file that was read. Where a page has
+    // pointers, only directories and signatures are new, behind all that was there. Throws, and changes
     // nothing, when it can't.
     void writeTo(const std::string& path) const;
 

@@ -77,7 +77,7 @@ Bytes signedData(CTiff& tiff, uint32_t page = 0) {
 }
 
 TEST_F(Tiff, WhatIsSignedStaysTheSameInTheSignedFile) {
-    const Field later{50706, 1, 4, "", 1}, odd{60000, 13, 9, "", 7};
+    const Field later{50706, 1, 4, "", 1}, odd{60000, 14, 9, "", 7};
     for (bool littleEndian : {true, false}) {
         CTiff tiff(make({{width, software, stripOffset, stripLength, later, odd}, {stripOffset, stripLength}},
                         littleEndian));
@@ -111,6 +111,35 @@ TEST_F(Tiff, WhatIsSignedStaysTheSameInTheSignedFile) {
         written.addSignature(Bytes(9, 'T'), 0);
         written.writeTo(path("signed.tif"));
         EXPECT_EQ(lab::readFile(path("signed.tif")).size(), file.size() + 2);
+    }
+}
+
+// Exif data and the like are found by their position in the file.
+TEST_F(Tiff, WhatPagesPointToStaysInItsPlace) {
+    const Field exif{34665, 4, 1, "", 16}, subPage{60000, 13, 1, "", 16};
+    for (const Field& pointer : {exif, subPage}) {
+        CTiff tiff(make({{stripOffset, stripLength}, {software, stripOffset, stripLength, pointer}}));
+        const Bytes before = lab::readFile(path("made.tif"));
+        size_t size = before.size();
+        for (const std::string signature : {"a signature", "another one"}) {
+            CTiff page(path("made.tif"));
+            page.addSignature(platform::bytesOf(signature), 1);
+            page.writeTo(path("made.tif"));
+
+            const Bytes after = lab::readFile(path("made.tif"));
+            EXPECT_TRUE(std::equal(before.begin() + 8, before.end(), after.begin() + 8));
+            const size_t directories = 2 * 12 + 6 + 5 * 12 + 6;
+            EXPECT_EQ(after.size(), size += directories + signature.size() + 1);
+            CTiff written(path("made.tif"));
+            EXPECT_EQ(written.GetPage(1)->GetEntryByTag(pointer.tag)->GetData(),
+                      tiff.GetPage(1)->GetEntryByTag(pointer.tag)->GetData());
+            EXPECT_EQ(signedData(written), signedData(tiff));
+            EXPECT_EQ(signedData(written, 1), signedData(tiff, 1));
+            EXPECT_EQ(written.getSignatureCount(), 1);
+            CPieces found;
+            EXPECT_EQ(written.getSignature(0, found), 0);
+            EXPECT_EQ(platform::textOf(found.joined()), signature);
+        }
     }
 }
 
@@ -154,8 +183,7 @@ TEST_F(Tiff, FileThatIsShortenedMeanwhile) {
 TEST_F(Tiff, PagesThatCannotBeSigned) {
     const Field tileOffset{324, 4, 1, "", 8}, tileLength{325, 4, 1, "", 5};
     const Field shortOffset{273, 3, 1, "", 8}, shortLength{279, 3, 1, "", 5}, farLength{279, 4, 1, "", 5'000};
-    const Field twoLengths{279, 3, 2, "", 5}, subPages{330, 4, 1, "", 16}, oldJpeg{513, 4, 1, "", 8};
-    const Field exif{34665, 4, 1, "", 16}, gps{34853, 4, 1, "", 16};
+    const Field twoLengths{279, 3, 2, "", 5}, exif{34665, 4, 1, "", 16};
     const Field farText{305, 2, 100'000, "x"};
     enum Result { fine, noImageData, damaged, notWritable };
     struct {
@@ -172,10 +200,7 @@ TEST_F(Tiff, PagesThatCannotBeSigned) {
         {{stripOffset, farLength}, damaged},
         {{stripOffset, stripLength, farText}, damaged},
         {{shortOffset, stripLength}, notWritable},
-        {{stripOffset, stripLength, subPages}, notWritable},
-        {{stripOffset, stripLength, oldJpeg}, notWritable},
-        {{stripOffset, stripLength, exif}, notWritable},
-        {{stripOffset, stripLength, gps}, notWritable},
+        {{shortOffset, stripLength, exif}, notWritable},
     };
     int row = 0;
     for (const auto& [fields, result] : pages) {
