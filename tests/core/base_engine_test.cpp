@@ -533,6 +533,32 @@ TEST_F(BaseEngine, SignatureThatDoesNotFitOnThePageIsInvisible) {
     EXPECT_TRUE(events.back().StartsWith(CMsg::Text(msg::SignedIn).BeforeFirst('%'))) << events.back();
 }
 
+// The second attempt may take long, too: its proofs come from other servers.
+TEST_F(BaseEngine, StopEndsTheSecondAttempt) {
+    struct Operator : ILogTarget {
+        PlainEngine* engine;
+        std::jthread stopper;
+        void Initialize(IEngineHost*) override {}
+        void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+            if (message != CMsg::Text(msg::SignedInvisiblyInstead)) return;
+            stopper = std::jthread([this] { engine->Stop(); });
+            while (engine->GetState() != EngineStopped) std::this_thread::yield();
+        }
+    } stops;
+    stops.engine = &m_engine;
+    m_core->RegisterEventLogger(&stops);
+    lab::writeFile(m_home / "wide.xml",
+                   platform::bytesOf(R"(<signatureappearance width="5000" height="60"/>)"));
+    Settings(*m_core).GetPositions().front().setDefinition(Path("wide.xml"));
+    Settings(*m_core).GetPDFSignatureAttributes()->SetAddDSSInfos(true);
+    m_modes->SetPDFMode(Modes::PDF_VISIBLE_SIG);
+    ASSERT_EQ(Start(), EngineSuccess);
+    EXPECT_EQ(Sign("a.pdf", lab::onePagePdf("page")), EngineNotRunning);
+    EXPECT_EQ(m_result.result, LeftInPlace);
+    EXPECT_EQ(m_engine.GetTotalFailed(), 0);
+    m_core->UnregisterEventLogger(&stops);
+}
+
 TEST_F(BaseEngine, UsesNoProxyThatWasSwitchedOff) {
     auto* proxy = Settings(*m_core).GetProxySetting();
     for (const bool on : {true, false}) {
