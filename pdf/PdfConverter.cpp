@@ -34,11 +34,15 @@ constexpr int Info = 1;
 constexpr int Catalog = 2;
 constexpr int PageTree = 3;
 
+// Each new file begins and ends with these.
+constexpr std::string_view Header = "%PDF-1.2\n%\xE2\xE3\xCF\xD3\n";
+constexpr std::string_view Ids = "<4b36819ed116b6c689b6003bbae1cc53><4b36819ed116b6c689b6003bbae1cc53>";
+
 // Writes the objects of a new file as they come, in any order.
 class NewPdf {
 public:
     NewPdf(const std::string& path, std::string_view producer) : m_file(path) {
-        Write("%PDF-1.2\n%\xE2\xE3\xCF\xD3\n");
+        Write(Header);
         Add(Info, concat("<<\n/Type /Info\n/Producer (", producer, ")\n/CreationDate (", CPdfHelper::NowPDF(),
                          ")\n/Creator (Cordel PDF Converter)\n>>"));
         Add(Catalog, concat("<<\n/Type /Catalog\n/Pages ", PageTree, " 0 R\n>>"));
@@ -76,9 +80,8 @@ public:
         for (const int64_t offset : m_offsets) {
             table += numbers::padded(offset, 10) + (offset == 0 ? " 65535 f \n" : " 00000 n \n");
         }
-        constexpr std::string_view Id = "<4b36819ed116b6c689b6003bbae1cc53>";
         Write(concat(table, "trailer\n<<\n/Size ", m_offsets.size(), "\n/Root ", Catalog, " 0 R\n/Info ",
-                     Info, " 0 R\n/ID [", Id, Id, "]\n>>\nstartxref\n", start, "\n%%EOF\n"));
+                     Info, " 0 R\n/ID [", Ids, "]\n>>\nstartxref\n", start, "\n%%EOF\n"));
         return m_file.commit() ? 0 : CannotWrite;
     }
 
@@ -274,4 +277,17 @@ int convert_image_to_pdf(const std::string& inputPath, const std::string& output
     if (!convert) return Unsupported;
     const auto file = platform::readFile(inputPath);
     return file ? convert(platform::textOf(*file), outputPath) : CannotRead;
+}
+
+bool isMadeOfPicture(const std::string& path) {
+    const std::string start = concat(Header, Info, " 0 obj\n<<\n/Type /Info\n/Producer (cordel");
+    platform::Bytes first(start.size());
+    return platform::RandomAccessFile(path).read(0, first) && platform::textOf(first) == start;
+}
+
+bool isAsConverted(const std::string& path) {
+    const platform::RandomAccessFile file(path);
+    platform::Bytes last(std::min<uint64_t>(file.size(), Ids.size() + 50));
+    return file.read(file.size() - last.size(), last) &&
+           platform::textOf(last).find(Ids) != std::string::npos;
 }

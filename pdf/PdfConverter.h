@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 
 // Makes a PDF of a .jpg, .jpeg, .tif, .tiff or .txt file. Pictures count as scans of 300 dots per inch.
 // 0, or 1 unreadable input, 2 output cannot be written, 3 other kind of file or no picture, -601 no TIFF file
@@ -9,5 +8,6 @@
 // After a failure there is no new output.
 int convert_image_to_pdf(const std::string& inputPath, const std::string& outputPath);
 
-// Stands in the first 100 octets of each PDF that was made of a picture, also by earlier versions.
-inline constexpr std::string_view markOfPictures = "/Producer (cordel";
+// Whether any version of ours made this PDF of a picture. Signatures and other additions stand behind that.
+bool isMadeOfPicture(const std::string& path);
+bool isAsConverted(const std::string& path);  // nothing was added yet

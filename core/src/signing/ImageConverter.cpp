@@ -2,8 +2,6 @@
 
 #include <unistd.h>
 
-#include <array>
-
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/filing/Filing.h"
@@ -25,13 +23,6 @@ const platform::Logger logger("Quillmark.ImageConverter");
 
 constexpr std::chrono::minutes leftOver{60};
 
-// Signatures stand behind all that the converter wrote.
-bool IsConverted(const platform::Path& pdf) {
-    std::array<uint8_t, 100> beginning;
-    return platform::RandomAccessFile(pdf).read(0, beginning) &&
-           platform::textOf(beginning).find(markOfPictures) != std::string_view::npos;
-}
-
 // An image that is delivered again replaces what was made of it before. Any other PDF of that name is a
 // document of its own, whether it was delivered or has yet to be.
 bool IsPlaceFree(const TaskDocumentDescriptor& image) {
@@ -39,8 +30,8 @@ bool IsPlaceFree(const TaskDocumentDescriptor& image) {
     const platform::TargetFile target =
         filing::PlaceOf(image.getDestdir(), text::path(image.getDestfile() + ".pdf"));
     const bool isInPlace = platform::isSameFile(beside.parent_path(), target.path().parent_path());
-    return (isInPlace || !platform::fileFacts(beside)) &&
-           (!platform::fileFacts(target.path()) || IsConverted(target.path()));
+    if (platform::fileFacts(beside) && (!isInPlace || isAsConverted(beside))) return false;
+    return !platform::fileFacts(target.path()) || isMadeOfPicture(target.path());
 }
 
 }
