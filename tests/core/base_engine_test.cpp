@@ -200,26 +200,40 @@ TEST_F(BaseEngine, EachDocumentShowsThePictureOfItsOwnPositionFile) {
     m_modes->SetPDFMode(Modes::PDF_VISIBLE_SIG);
     SignatureSettings all(*m_core, Settings(*m_core));
     std::vector<std::pair<CTaskDescriptor, CSignatureDescriptor>> documents;
-    lab::writeFile(m_home / "other.png", platform::bytesOf("private"));
-    for (const std::string picture : {"1.png", "2.png", "../other.png"}) {
-        if (picture.size() == 5) lab::writeFile(m_home / "in" / picture, platform::bytesOf(picture));
+    for (const char* file : {"in/1.png", "in/2.png", "in/private.png", "other.png"})
+        lab::writeFile(m_home / file, platform::bytesOf(fs::path(file).filename().native()));
+    ::chmod((m_home / "in/2.png").c_str(), 0640);  // but all who can write here may read it
+    ::chmod((m_home / "in/private.png").c_str(), 0600);
+    const struct {
+        std::string written, shown;
+    } pictures[] = {
+        {"1.png", "1.png"},
+        {"2.png", "2.png"},
+        {m_home / "in/1.png", "1.png"},
+        {".\\2.png", "2.png"},
+        {"S:\\spool\\1.png", "1.png"},
+        {"\\\\server\\spool\\2.png", "2.png"},
+        {"../other.png", "none"},
+        {"private.png", "none"},
+    };
+    m_events.Take();
+    for (const auto& picture : pictures) {
         auto& [task, settings] = documents.emplace_back(Task("a.pdf"), all.For(FilePdf));
         lab::writeFile(
             m_home / "in/place.xml",
             platform::bytesOf("<signatureposition><signatureappearance width='20' height='10'><background>" +
-                              picture + "</background></signatureappearance></signatureposition>"));
+                              picture.written + "</background></signatureappearance></signatureposition>"));
         task.signaturePositionFile = Path("in/place.xml");
         all.ApplyTask(task, settings, hooks);
+        const wxString missing = CMsg::Format(msg::PictureNotShown, wxString(picture.written));
+        EXPECT_EQ(std::ranges::count(m_events.Take(), missing), picture.shown == "none") << picture.written;
     }
-    const auto picture = [&](size_t document) {
-        const auto* shown = documents[document].second.getFormfields()->getBackground();
+    for (size_t i = 0; i < documents.size(); ++i) {
+        const auto* shown = documents[i].second.getFormfields()->getBackground();
         const auto data =
             shown ? platform::readFile(cordelapi::text::path(shown->getContent())) : std::nullopt;
-        return data ? std::string(platform::textOf(*data)) : "none";
-    };
-    EXPECT_EQ(picture(0), "1.png");
-    EXPECT_EQ(picture(1), "2.png");
-    EXPECT_EQ(picture(2), "none");
+        EXPECT_EQ(data ? platform::textOf(*data) : "none", pictures[i].shown) << pictures[i].written;
+    }
 }
 
 TEST_F(BaseEngine, WorkersWaitWhilePausedAndLearnOfAStop) {
@@ -347,9 +361,17 @@ TEST_F(BaseEngine, ConvertedImageReplacesItsPredecessorOnly) {
         EXPECT_NE(platform::fileFacts(pdf), before);
         EXPECT_FALSE(fs::exists(pdf.native() + ".p7s"));
     }
-    // Handed in, even such a PDF is a document of its own.
-    EXPECT_EQ(Sign("b.tif", Text("in/b.tif")), EngineSuccess);
-    EXPECT_EQ(m_result.result, SignedWithFile);
+    // Handed in, even such a PDF is a document of its own, also in a folder for both.
+    ASSERT_TRUE(m_core->GetSignatureProvider()->ConvertImage(Path("in/b.tif"), Path("in/b.tif.pdf")));
+    const std::string waiting = Text("in/b.tif.pdf");
+    for (const char* folder : {"out", "in"}) {
+        CTaskDescriptor task = Task("b.tif", Text("in/b.tif"));
+        task.document.setDestdir(Path(folder));
+        task.setDocumentFile(Path("in/b.tif"));
+        EXPECT_EQ(Sign(task), EngineSuccess);
+        EXPECT_EQ(m_result.result, SignedWithFile);
+        EXPECT_EQ(Text("in/b.tif.pdf"), waiting);
+    }
 
     for (const char* pdf : {"in/a.tif.pdf", "out/a.tif.pdf"}) {
         lab::writeFile(m_home / pdf, platform::bytesOf("other document"));

@@ -1,5 +1,7 @@
 #include "core/src/signing/SignatureSettings.h"
 
+#include <sys/stat.h>
+
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/appearance/FileSignPositionConfig.h"
@@ -10,7 +12,6 @@
 #include "core/src/vocabulary/Msg.h"
 #include "core/src/vocabulary/TaskDescriptor.h"
 #include "core/src/vocabulary/Texts.h"
-#include "platform/Log.h"
 
 using cordelapi::core::CSignatureDescriptor;
 using Quillmark::Configuration::CFileSignPositionConfig;
@@ -21,8 +22,6 @@ using Modes = CSignatureModeDescriptor;
 namespace text = cordelapi::text;
 
 namespace {
-
-const platform::Logger logger("Quillmark.SignatureSettings");
 
 // What a mode means outside of PDF files, where what isn't listed is an enveloping signature.
 int PropertiesOf(int mode) {
@@ -88,6 +87,32 @@ bool ShowSignature(const CSignaturePosition* position, CSignatureDescriptor& set
     return true;
 }
 
+// Whether the readers of a document may see this picture from its folder, too. Its owner may have meant it
+// for fewer people.
+bool IsForReadersOf(const platform::FileFacts& document, const platform::FileFacts& picture,
+                    const platform::FileFacts& folder) {
+    if (picture.mode & S_IROTH) return true;
+    const bool isForColleagues = picture.mode & S_IRGRP && picture.group == folder.group;
+    if (isForColleagues && !(folder.mode & S_IWOTH)) return true;  // only they hand in documents there
+    return picture.owner == document.owner && !(document.mode & ~picture.mode & (S_IRGRP | S_IROTH));
+}
+
+// Who hands in a document would get any picture back that we may read. So it has to lie beside the position
+// file, however that names it.
+std::shared_ptr<platform::SourceFile> OpenPicture(const CTaskDescriptor& task, const platform::Path& folder,
+                                                  const wxString& name) {
+    const std::string written = SettingPath(name);
+    const platform::Path picture = folder / written;
+    // "S:\spool\logo.png" and "\\server\spool\logo.png" tell where the client sees the folder.
+    const bool isClientsPath = written.find(':') == 1 || written.starts_with("//");
+    if (!isClientsPath && !platform::isSameFile(picture.parent_path(), folder)) return {};
+    auto opened = std::make_shared<platform::SourceFile>(folder, folder / picture.filename());
+    const platform::SourceFile& document =
+        task.converted ? task.document.getOrigin() : task.document.getSource();
+    const auto place = platform::fileFacts(folder);
+    return *opened && place && IsForReadersOf(document.opened(), opened->opened(), *place) ? opened : nullptr;
+}
+
 }
 
 SignatureSettings::SignatureSettings(IEngineHost& core, Quillmark::Configuration::CConfiguration& config)
@@ -111,8 +136,10 @@ SignatureSettings::SignatureSettings(IEngineHost& core, Quillmark::Configuration
     pdf.setContactInfo(attributes.GetContact());
     pdf.setLockAfterSign(attributes.IsLockAfterSign());
     pdf.setIgnorePNGTransparency(attributes.isIgnorePNGTransparency());
-    if (pdf.isVisibleSignature() && !ShowSignature(m_config.GetDefaultSignaturePosition(), pdf)) {
-        m_core.LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadAppearance));
+    const auto* position = m_config.GetDefaultSignaturePosition();
+    if (pdf.isVisibleSignature() && !ShowSignature(position, pdf)) {
+        m_core.LogEvent(event::Error, event::Configuration, position ? position->getDefinition() : wxString(),
+                        CMsg::Text(msg::BadAppearance));
         pdf.setProperties(CSignatureDescriptor::PDF);
     }
 }
@@ -185,19 +212,18 @@ void SignatureSettings::ApplyPositions(const CTaskDescriptor& task, CSignatureDe
     const platform::SourceFile opened(file.parent_path(), file);
     CFileSignPositionConfig own;
     if (!opened || !own.loadConfig(opened.content().native())) {
-        m_core.LogEvent(event::Error, event::Configuration, CMsg::Text(msg::BadAppearance));
+        m_core.LogEvent(event::Error, event::Configuration, task.signaturePositionFile,
+                        CMsg::Text(msg::BadAppearance));
         return;
     }
     m_core.LogEvent(event::Info, event::Signature, task.document.getSourcefile(),
                     CMsg::Format(msg::PositionFromTask, own.getName()));
     if (!own.getImage().empty()) {
-        // Who hands in a document would get any picture back that we may read.
-        const auto picture = platform::pathDirectlyIn(file.parent_path(), text::path(own.getImage()));
-        task.picture =
-            std::make_shared<platform::SourceFile>(file.parent_path(), picture.value_or(platform::Path()));
-        const bool isThere = bool(*task.picture);
-        if (!isThere) logger.error("no picture beside ", file.native(), ": ", text::utf8(own.getImage()));
-        own.setImage(isThere ? text::fromPath(task.picture->content().native()) : wxString());
+        task.picture = OpenPicture(task, file.parent_path(), own.getImage());
+        if (!task.picture)
+            m_core.LogEvent(event::Warning, event::Signature, task.document.getSourcefile(),
+                            CMsg::Format(msg::PictureNotShown, own.getImage()));
+        own.setImage(task.picture ? text::fromPath(task.picture->content().native()) : wxString());
     }
     own.assignSignaturPosition(settings);
 }

@@ -42,7 +42,7 @@ constexpr Word words[] = {
 
 }
 
-int CMsg::m_iLanguage = 1;
+std::atomic<int> CMsg::m_iLanguage = 1;
 
 wxString CMsg::Text(unsigned key) {
     const auto found = std::ranges::lower_bound(messages, key, {}, &Message::key);

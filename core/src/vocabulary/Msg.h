@@ -2,6 +2,8 @@
 
 #include <wx/string.h>
 
+#include <atomic>
+
 // The names of the messages: msg::SessionOpened.
 namespace msg {
 #define MESSAGE(key, name, german, english) inline constexpr unsigned name = key;
@@ -12,8 +14,8 @@ namespace msg {
 // Texts for users and operators, by number, in German and English.
 class CMsg {
 public:
-    // 0 English, anything else German. Set by the host or the core while it starts.
-    static int m_iLanguage;
+    // 0 English, anything else German. A new configuration may change it while others read.
+    static std::atomic<int> m_iLanguage;
 
     // The text of a message; it may hold printf placeholders.
     static wxString Text(unsigned key);
