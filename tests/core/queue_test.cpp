@@ -92,8 +92,9 @@ protected:
     }
     void Becomes(int id, int status) const {
         const std::string expected = std::to_string(status) + "\n";
-        for (int i = 0; Row(id) != expected && i < 300; ++i) std::this_thread::sleep_for(50ms);
-        EXPECT_EQ(Row(id), expected) << id << ": " << Row(id, "remotemsg");
+        std::string now;  // the server may go on at once
+        for (int i = 0; (now = Row(id)) != expected && i < 300; ++i) std::this_thread::sleep_for(50ms);
+        EXPECT_EQ(now, expected) << id << ": " << Row(id, "remotemsg");
     }
     // The database doesn't take these changes of rows, until TakeAll.
     void Refuse(const std::string& changes, const std::string& state) const {

@@ -1,4 +1,6 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <future>
@@ -356,6 +358,15 @@ TEST_F(RemoteSign, WhatWaitedForWithdrawnDocumentsGoes) {
     const SignResultDescriptor waiting = m_result;
     lab::writeFile(m_home / "spool/letter.pam", platform::bytesOf("Dear Ada,"));
     for (const char* name : {"a.pdf", "b.pdf", "b.pdf.pam"}) fs::remove(m_home / "spool" / name);
+    // Those that can't be read now count, too: the process may have just one file left to open.
+    const int last = ::dup(STDERR_FILENO);
+    ::close(last);
+    rlimit usual;
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit few{rlim_t(last + 1), usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
+    RemoteSignDocument::DiscardWithdrawn(m_home / "spool");
+    ::setrlimit(RLIMIT_NOFILE, &usual);
     RemoteSignDocument::DiscardWithdrawn(m_home / "spool");
     EXPECT_EQ(FilesInSpool(), 5u);
     for (int poll = 0; poll < 2; ++poll) {

@@ -49,8 +49,10 @@ size_t DatabaseEngine::CountWaiting() const {
 
 bool DatabaseEngine::HasRoom(const Path& file, const Size& size) const {
     const platform::TargetFile place(file.parent_path(), file);
-    return IsRemoteSigning() ? RemoteSignDocument::HasRoom(place, size.all, size.largest)
-                             : filing::CanWrite(place, size.all);
+    if (!IsRemoteSigning()) return filing::CanWrite(place, size.all);
+    // The signed copies must find some here, too, when their signers have confirmed.
+    return RemoteSignDocument::HasRoom(place, size.all, size.largest) &&
+           (filing::HasRoom(file.parent_path(), size.all) || platform::fail(ENOSPC));
 }
 
 bool DatabaseEngine::IsWaiting(const Path& file, bool needsRoom) {

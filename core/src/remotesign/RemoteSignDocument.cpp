@@ -87,12 +87,12 @@ void RemoteSignDocument::DiscardWithdrawn(const Path& folder) {
     std::error_code error;
     for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
          at.increment(error)) {
-        if (!CSignParams::isParamFile(at->path())) continue;
+        if (at->path().extension() != text::path(CSignParams::getFileExtension())) continue;
         const Path document = folder / at->path().stem();
         if (platform::fileFacts(document) || errno != ENOENT)
             awaited.insert(HiddenName(document));
         else
-            ::unlink(at->path().c_str());
+            CSignParams::deleteParamFileExists(text::fromPath(document.native()));
     }
     if (error) return;
     static const std::regex ours(R"(\.?(\.remote-\d+)\..+)");  // also one that was being written
@@ -105,8 +105,5 @@ void RemoteSignDocument::DiscardWithdrawn(const Path& folder) {
 
 bool RemoteSignDocument::HasRoom(const platform::TargetFile& place, uint64_t size, uint64_t largest) {
     const Path temporary = platform::privateTempFolder();
-    if (!filing::CanWrite({temporary, temporary / "prepared"}, largest) || !filing::CanWrite(place, size))
-        return false;
-    // The signed ones must find some, too, when their signers have confirmed.
-    return filing::HasRoom(place.beside(""), size) || platform::fail(ENOSPC);
+    return filing::CanWrite({temporary, temporary / "prepared"}, largest) && filing::CanWrite(place, size);
 }
