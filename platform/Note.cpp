@@ -105,7 +105,7 @@ std::string progressLine(const Path& file, std::string_view seal, uint32_t done)
 
 // "sealed note SEAL LENGTH", the content, the progress, and perhaps the rest of a longer note that stood
 // there before.
-std::string sealed(const Path& file, std::string_view content, uint32_t done = 0) {
+std::string sealed(const Path& file, std::string_view content, uint32_t done) {
     const std::string seal = sealOf(file, content);
     if (seal.empty()) return {};
     return std::string(mark) + seal + " " + std::to_string(content.size()) + "\n" + std::string(content) +
@@ -200,8 +200,8 @@ Path contentPath(int openFile) {
 
 }
 
-bool writeNote(const Path& file, std::string_view content) {
-    const std::string note = sealed(file, content);
+bool writeNote(const Path& file, std::string_view content, uint32_t done) {
+    const std::string note = sealed(file, content, done);
     if (note.empty()) return fail(ENOKEY);
     return writeFile(file, bytesOf(note), 0600) ||
            // Some network shares refuse access rights.

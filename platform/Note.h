@@ -17,12 +17,12 @@ namespace platform {
 
 // Replaces the file, which only we may read. A note counts under its name only, in whatever folder: what must
 // not be carried elsewhere belongs into its content.
-bool writeNote(const Path& file, std::string_view content);
+bool writeNote(const Path& file, std::string_view content, uint32_t done = 0);
 // Nothing when there is none (ENOENT), when it isn't ours (EPERM), or when nobody can tell now (other errors;
 // ENOKEY also says that none can be written).
 std::optional<std::string> readNote(const Path& file, size_t limit = 256 << 20, uint32_t* done = nullptr);
 // How much of what the note announces has been done: one number, rewritten in place, so it may be told of
-// each document. 0 with each new content.
+// each document.
 bool writeProgress(const Path& file, uint32_t done);
 
 // A file that only we can open, so that nobody else can hold a lock on it; made when it is missing. One that

@@ -387,28 +387,54 @@ TEST_F(BatchEngine, IndexThatCannotMoveIsNotSignedTwice) {
     EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
 }
 
-// Its signed copy went with a week's leavings; the source is all there is.
-TEST_F(BatchEngine, BatchInterruptedLongAgoLosesNothing) {
+// A client took away all that was in the output folder, also copies that still waited for their places.
+TEST_F(BatchEngine, SignsAgainWhatWasCarriedOffBeforeItGotItsPlace) {
     Xml();
     Stepped<CCaptureXmlEngine> engine;
     Start(engine);
-    for (const int days : {8, 0}) {
-        WritePdfs("in/", {"1"});
+    const auto interrupt = [&](uint32_t placed) {
+        Write("index/in/a.xml", XmlIndex({"1", "2", "3"}));
         Batch batch;
         batch.index = m_home / "index/in/a.xml";
+        batch.usedIndex.facts = platform::fileFacts(batch.index);
         batch.stored = true;
-        BatchDocument& document = batch.documents.emplace_back(m_home / "in/1.pdf");
-        document.fate = BatchDocument::Delivered;
-        document.facts = platform::fileFacts(document.file);
-        StagedDocument& output = document.outputs.emplace_back();
-        output.copy = m_home / "out/.gone.processing";
-        output.target = (m_home / "out/1.pdf").string();
-        const fs::path record = m_home / "unfinished-batch";  // where older servers wrote it
-        ASSERT_TRUE(batch_record::Write(record, batch));
-        fs::last_write_time(record, fs::file_time_type::clock::now() - std::chrono::days(days));
+        batch.placed = placed;
+        for (const std::string name : {"1", "2", "3"}) {
+            BatchDocument& document = batch.documents.emplace_back(m_home / "in" / (name + ".pdf"));
+            document.fate = BatchDocument::Delivered;
+            document.used = UsedFile(platform::SourceFile(m_home / "in", document.file));
+            StagedDocument& output = document.outputs.emplace_back();
+            output.isPromised = true;
+            output.copy = m_home / "out" / ("." + name + ".processing");
+            output.target = (m_home / "out" / document.file.filename()).string();
+        }
+        Write("out/.3.processing", "waits");
+        EXPECT_TRUE(batch_record::Write(batch_record::NewIn(m_home / "index/in"), batch));
+        engine.documents = 0;
         engine.Look();
         EXPECT_THAT(Files("in"), IsEmpty());
-        EXPECT_EQ(fs::remove(m_home / "error/1.pdf"), days > 0);  // else somebody has fetched it already
+    };
+    WritePdfs("in/", {"1", "2", "3"});
+    interrupt(1);
+    EXPECT_EQ(engine.documents, 1);
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("2.pdf", "3.pdf"));
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/2.pdf"));
+    EXPECT_EQ(Text("out/3.pdf"), "waits");
+    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+    EXPECT_THAT(Files("error"), IsEmpty());
+
+    // Where one can't be signed any more, the batch still goes as one, unless it is on its way.
+    for (const uint32_t placed : {0, 1}) {
+        for (const char* folder : {"out", "error", "index/out", "index/error"}) {
+            fs::remove_all(m_home / folder);
+            fs::create_directory(m_home / folder);
+        }
+        WritePdfs("in/", {"1", "3"});
+        Write("in/2.pdf", "broken");
+        interrupt(placed);
+        EXPECT_EQ(Files("error").size(), placed ? 1u : 3u);
+        EXPECT_EQ(Files("out").size(), placed ? 1u : 0u);
+        EXPECT_THAT(Files("index"), ElementsAre(placed ? "out/a.xml" : "error/a.xml"));
     }
 }
 
@@ -466,13 +492,14 @@ TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
     Write("index/in/a.xml", XmlIndex({"waits"}));
     Batch batch;
     batch.index = m_home / "index/in/a.xml";
-    batch.indexFacts = *platform::fileFacts(batch.index);
+    batch.usedIndex.facts = platform::fileFacts(batch.index);
     batch.stored = true;
+    batch.placed = 1;
     for (const std::string name :
-         {"waits", "placed", "replaced", "filed", "rejected", "corrected", "missing"}) {
+         {"placed", "waits", "replaced", "filed", "rejected", "corrected", "missing"}) {
         const bool isRejected = batch.documents.size() >= 4;
         BatchDocument& document = batch.documents.emplace_back(m_home / "in" / (name + ".pdf"));
-        document.facts = platform::fileFacts(document.file);
+        document.used.facts = platform::fileFacts(document.file);
         if (isRejected) continue;
         document.fate = BatchDocument::Delivered;
         StagedDocument& output = document.outputs.emplace_back();
@@ -512,39 +539,14 @@ TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
     // Of a server with other folders for documents.
     WritePdfs("", {"theirs"});
     Write("index/in/a.xml", XmlIndex({"theirs"}));
-    batch.indexFacts = *platform::fileFacts(batch.index);
+    batch.usedIndex.facts = platform::fileFacts(batch.index);
     batch.documents.clear();
-    batch.documents.emplace_back(m_home / "theirs.pdf").facts = platform::fileFacts(m_home / "theirs.pdf");
+    batch.documents.emplace_back(m_home / "theirs.pdf").used.facts =
+        platform::fileFacts(m_home / "theirs.pdf");
     ASSERT_TRUE(batch_record::Write(record, batch));
     engine.Look();
     EXPECT_TRUE(fs::exists(m_home / "theirs.pdf"));
     EXPECT_TRUE(fs::exists(batch.index));
-}
-
-// A colleague takes the note on a batch away while that is filed, and brings it back when it is handed in
-// anew.
-TEST_F(BatchEngine, RecordCountsOnlyForWhatItWasWrittenFor) {
-    Xml();
-    Stepped<CCaptureXmlEngine> engine;
-    Start(engine);
-    WritePdfs("in/", {"1"});
-    Write("index/in/a.xml", XmlIndex({"1"}));
-    Batch batch;
-    batch.index = m_home / "index/in/a.xml";
-    batch.indexFacts = *platform::fileFacts(batch.index);
-    batch.stored = true;
-    BatchDocument& document = batch.documents.emplace_back(m_home / "in/1.pdf");
-    document.fate = BatchDocument::Delivered;
-    document.facts = platform::fileFacts(document.file);
-    document.outputs.emplace_back().copy = m_home / "out/.placed.processing";
-    document.outputs.back().target = (m_home / "out/1.pdf").string();
-    document.outputs.back().isPromised = true;
-    ASSERT_TRUE(batch_record::Write(batch_record::NewIn(m_home / "index/in"), batch));
-    fs::rename(batch.index, m_home / "index/error/a.xml");
-    fs::rename(m_home / "index/error/a.xml", batch.index);
-    engine.Look();
-    EXPECT_THAT(Files("error"), ElementsAre("1.pdf"));  // else the document would be lost
-    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
 }
 
 // Somebody backs the folder up, or opens it to colleagues, before the next server starts.
@@ -556,11 +558,12 @@ TEST_F(BatchEngine, InterruptedBatchIsFinishedThoughItsIndexWasTouched) {
     Write("index/in/a.xml", XmlIndex({"filed", "placed", "waits"}));
     Batch batch;
     batch.index = m_home / "index/in/a.xml";
-    batch.indexFacts = *platform::fileFacts(batch.index);
+    batch.usedIndex.facts = platform::fileFacts(batch.index);
     batch.stored = true;
+    batch.placed = 2;
     for (const std::string name : {"filed", "placed", "waits"}) {
         BatchDocument& document = batch.documents.emplace_back(m_home / "in" / (name + ".pdf"));
-        document.facts = platform::fileFacts(document.file);
+        document.used.facts = platform::fileFacts(document.file);
         document.fate = BatchDocument::Delivered;
         StagedDocument& output = document.outputs.emplace_back();
         output.isPromised = true;
@@ -734,6 +737,20 @@ TEST_F(BatchEngine, NewerDocumentStaysAlsoWhileItsBatchIsFiled) {
         EXPECT_THAT(Files("error"), IsEmpty());
         EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
         fs::remove(m_home / "index/out/a.xml");
+        // On some network shares a file's time changes once more by itself.
+        WritePdfs("in/", {"3"});
+        Write("index/in/a.xml", XmlIndex({"3"}));
+        watcher.onFiling = [&] {
+            for (const char* file : {"in/3.pdf", "index/in/a.xml"})
+                fs::last_write_time(m_home / file,
+                                    fs::file_time_type::clock::now() + std::chrono::seconds(3));
+        };
+        engine.Look();
+        engine.Look();  // in one folder it takes a second one
+        EXPECT_TRUE(lab::pdfSignaturesValid(m_home / output / "3.pdf"));
+        EXPECT_EQ(fs::exists(m_home / "in/3.pdf"), output == std::string("in"));
+        EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
+        fs::remove(m_home / "index/out/a.xml");
         m_core->UnregisterEventLogger(&watcher);
     }
 }
@@ -839,6 +856,11 @@ TEST_F(BatchEngine, KofaxIndexThatCannotBeUsedIsToldAndReadOnce) {
     EXPECT_LT(bytesRead() - before, 1u << 20);
     EXPECT_THAT(m_events.Take(), IsEmpty());
     EXPECT_THAT(Files("index"), UnorderedElementsAre("in/a.txt", "in/b.txt", "in/c.txt", "error/d.txt"));
+
+    Write("index/spool/e.txt", KofaxEntry("One", 1, "../1"));
+    engine.Look();
+    const wxString outside = (m_home / "in/../1.pdf").string();
+    EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Format(msg::IndexNamesOtherFolder, outside), told));
 }
 
 TEST_F(BatchEngine, KofaxIndexStaysWholeAfterAStop) {

@@ -312,3 +312,49 @@ TEST_P(Capture, SurvivesBeingKilledAtAnyMoment) {
     check(true);
     EXPECT_EQ(Documents("out"), all);
 }
+
+// "rsync --remove-source-files out/" takes hidden files, too: also signed copies that still wait for their
+// places.
+TEST_P(OneCapture, ClientThatTakesHiddenFilesLosesNothing) {
+    const char* given = std::getenv("CAPTURE_KILLS");
+    const int kills = given ? std::atoi(given) : 6;
+    std::mt19937 random{std::random_device()()};
+    std::multiset<std::string> taken;
+    std::jthread client([&](std::stop_token end) {
+        while (!end.stop_requested()) {
+            std::this_thread::sleep_for(30ms);
+            std::error_code gone;
+            for (const auto& entry : fs::directory_iterator(server->path("out"), gone))
+                if (fs::remove(entry.path(), gone) && entry.path().extension() == ".pdf")
+                    taken.insert(entry.path().stem());
+        }
+    });
+    std::set<std::string> all;
+    const auto isFiling = [&] {
+        for (const auto& entry : fs::directory_iterator(server->path("index/in")))
+            if (entry.path().extension() == ".unfinished") return true;
+        return false;
+    };
+    for (int kill = 0; kill < kills; ++kill) {
+        Names names;
+        for (int i = 0; i < 20; ++i) names.push_back(std::to_string(kill) + "-" + std::to_string(i));
+        all.insert(names.begin(), names.end());
+        Drop("B", names);
+        DropIndex("B" + std::to_string(kill), names);
+        server->start();
+        const auto end = std::chrono::steady_clock::now() + 10s;
+        while (!isFiling() && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 2000));
+        server->stop(SIGKILL);
+        std::this_thread::sleep_for(50ms);
+    }
+    server->start();
+    ASSERT_TRUE(Finishes(100)) << server->output();  // a batch may wait for a minute
+    EXPECT_EQ(server->stop(SIGTERM), 0);
+    std::this_thread::sleep_for(100ms);
+    client.request_stop();
+    client.join();
+    EXPECT_THAT(server->files("error"), IsEmpty());
+    EXPECT_EQ(std::set<std::string>(taken.begin(), taken.end()), all) << server->output();
+    EXPECT_LE(taken.size(), all.size() + size_t(kills));
+}

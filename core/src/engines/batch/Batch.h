@@ -11,6 +11,22 @@
 // In any case: ".pdf"
 bool HasExtension(const platform::Path& file, const char* extension);
 
+// A file as it was when it was read. On some network shares its time changes once more by itself afterwards:
+// where only that differs, the content decides.
+struct UsedFile {
+    UsedFile() = default;
+    explicit UsedFile(const platform::SourceFile& source);
+
+    bool IsAt(const platform::Path& file) const;
+    bool Is(const platform::SourceFile& source) const;
+
+    std::optional<platform::FileFacts> facts;
+    platform::Bytes digest;  // empty where nobody depends on the content
+
+private:
+    bool Is(const std::optional<platform::FileFacts>& now, const platform::Path& content) const;
+};
+
 struct BatchDocument {
     // What becomes of its source when the batch is filed.
     enum Fate : char { Rejected = 'r', Delivered = 'd', Kept = 'k' };
@@ -22,20 +38,17 @@ struct BatchDocument {
     bool reviewed = false, confirmed = true;
     bool signedOnce = false;
     Fate fate = Rejected;
-    std::optional<platform::FileFacts> facts;  // of the content that was shown, signed or rejected
-    std::vector<StagedDocument> outputs;       // what goes to the output folder with the batch
+    UsedFile used;                        // what was shown, signed or rejected
+    std::vector<StagedDocument> outputs;  // what goes to the output folder with the batch
 
     // False when the source has gone, or another document has its name.
-    bool isThere() const {
-        const auto now = platform::fileFacts(file);
-        return now && facts && now->isSameContent(*facts);
-    }
+    bool isThere() const { return used.IsAt(file); }
 };
 
 // Documents that go out together or not at all, as an index file names them.
 struct Batch {
     platform::Path index;
-    platform::FileFacts indexFacts{};
+    UsedFile usedIndex;
     wxString name, operatorName;
     int size = 0;
     std::vector<BatchDocument> documents;
@@ -45,10 +58,11 @@ struct Batch {
     bool stored = false;    // else rejected
     platform::Path record;  // says what is to happen to it, from the first file that moves to the last
     bool resumed = false;   // a server has begun to file it before
-    // That was long ago, so signed copies may have been dropped, or somebody has brought the record back:
-    // what has gone counts as delivered only when it is in its place.
-    bool isDoubtful = false;
+    uint32_t placed = 0;    // how many documents, in their order, have got their places
 
+    uint32_t numberOf(const BatchDocument& document) const {  // from 1
+        return uint32_t(&document - documents.data()) + 1;
+    }
     bool isForeign(const platform::SourceFile& source) const {
         return owner && source.opened().owner != *owner;
     }

@@ -25,10 +25,6 @@ constexpr std::chrono::milliseconds shortestPause{100};
 
 }
 
-bool HasExtension(const Path& file, const char* extension) {
-    return text::fromBytes(file.extension().native()).IsSameAs(extension, false);
-}
-
 class CBatchEngine::Worker : public platform::Worker {
 public:
     Worker(CBatchEngine& engine, std::chrono::milliseconds pause) : m_engine(engine), m_pause(pause) {}
@@ -165,7 +161,7 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     if (m_unfinished.contains(file) || IsPostponed(file)) return;
     Batch batch;
     batch.index = file;
-    batch.indexFacts = index.opened();
+    batch.usedIndex.facts = index.opened();
     const Index read = Read(index, batch);
     std::set<Path> named;
     batch.size -= int(std::erase_if(
@@ -179,6 +175,7 @@ void CBatchEngine::ProcessIndex(const Path& file) {
         return;
     }
     m_incomplete.erase(file);
+    if (!isInvalid) batch.usedIndex = UsedFile(index);
 
     if (!isInvalid && ProcessBatch(batch) != Rejected) return;
     if (!batch.problem.empty()) Log(event::Fatal, batch, batch.problem);
@@ -216,7 +213,7 @@ uint64_t CBatchEngine::SizeOf(const Batch& batch) {
 // between two parts. When nothing has come for a while, what is missing has failed.
 bool CBatchEngine::IsDue(const Batch& batch, bool isWhole) {
     bool isQuiet = true;  // where nobody tells who writes, it becomes so sooner or later
-    uint64_t seen = uint64_t(batch.indexFacts.changedNanoseconds);
+    uint64_t seen = uint64_t(batch.usedIndex.facts->changedNanoseconds);
     for (const BatchDocument& document : batch.documents) {
         const platform::SourceFile source = Open(document.file);
         if (source) seen += uint64_t(source.opened().changedNanoseconds);

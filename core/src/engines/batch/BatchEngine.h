@@ -119,6 +119,7 @@ private:
     bool Claim(StagedDocument output, BatchDocument& document);
 
     Outcome RejectBatch(Batch& batch);
+    static void DropDocuments(Batch& batch);
     Outcome RollbackBatch(Batch& batch, size_t reached);
     void Postpone(const Batch& batch);
     bool IsPostponed(const platform::Path& index);
@@ -127,9 +128,10 @@ private:
     void MoveFiles(Batch& batch);
     bool IsInputHere() const;
     void SignAnew(const Batch& batch);
-    bool Deliver(const Batch& batch, BatchDocument& document);
+    bool Deliver(Batch& batch, BatchDocument& document);
+    bool PlaceDocument(Batch& batch, BatchDocument& document);
     enum class Placing { Done, Failed, Later };  // after a stop, or when nothing can be written there now
-    Placing PlaceOutput(const Batch& batch, StagedDocument& output);
+    Placing PlaceOutput(StagedDocument& output);
     static void DropOutputs(BatchDocument& document);
     bool FileSource(const Batch& batch, BatchDocument& document);
     bool HasErrorRoom(uint64_t size) const;
@@ -139,6 +141,10 @@ private:
     bool FinishInterrupted();
     void FinishInterrupted(Batch& batch);
     bool IsWithinFolders(const Batch& batch) const;
+    static constexpr int mostAttempts = 5;  // with one document whose copies somebody takes away
+    static bool HasLostCopies(const Batch& batch, const BatchDocument& document);
+    bool SignLost(Batch& batch);
+    bool SignLost(const Batch& batch, BatchDocument& document);
 
     platform::SourceFile Open(const platform::Path& file) const;
     CTaskDescriptor TaskFor(const platform::Path& file) const;

@@ -11,6 +11,7 @@
 #include "core/src/vocabulary/IEngineHost.h"
 #include "core/src/vocabulary/Msg.h"
 #include "platform/Log.h"
+#include "platform/Note.h"
 
 namespace text = cordelapi::text;
 using platform::Path;
@@ -28,11 +29,16 @@ int SignaturesOf(const Batch& batch) {
 }
 
 CBatchEngine::Outcome CBatchEngine::RejectBatch(Batch& batch) {
+    DropDocuments(batch);
+    return FileBatch(batch);
+}
+
+void CBatchEngine::DropDocuments(Batch& batch) {
+    batch.stored = false;
     for (BatchDocument& document : batch.documents) {
-        document.outputs.clear();
+        DropOutputs(document);
         document.fate = BatchDocument::Rejected;
     }
-    return FileBatch(batch);
 }
 
 CBatchEngine::Outcome CBatchEngine::RollbackBatch(Batch& batch, size_t reached) {
@@ -78,28 +84,40 @@ CBatchEngine::Outcome CBatchEngine::FileBatch(Batch& batch) {
 
 // Without a record nobody could finish the batch after a crash, so nothing moves before it is safe.
 bool CBatchEngine::Record(Batch& batch) {
-    for (BatchDocument& document : batch.documents)
-        if (document.fate == BatchDocument::Rejected) document.facts = platform::fileFacts(document.file);
-    // Where an index file may name documents of other folders, only our own word counts for them.
-    batch.record = batch.owner ? m_ownRecord : batch_record::NewIn(m_kind.indexInput);
-    const bool recorded =
-        SyncTogether::syncNow() && batch_record::Write(batch.record, batch) && SyncTogether::syncNow();
-    if (!recorded) {
+    const bool isNew = batch.record.empty();
+    if (isNew) {
+        for (BatchDocument& document : batch.documents) {
+            if (document.fate != BatchDocument::Rejected) continue;
+            document.used = {};
+            document.used.facts = platform::fileFacts(document.file);
+        }
+        // Where an index file may name documents of other folders, only our own word counts for them.
+        batch.record = batch.owner ? m_ownRecord : batch_record::NewIn(m_kind.indexInput);
+    }
+    if (!SyncTogether::syncNow() || !batch_record::Write(batch.record, batch) || !SyncTogether::syncNow()) {
         logger.error(batch.index.native(), " waits, since ", batch.record.native(),
                      " can't be written safely: ", std::strerror(errno));
-        ::unlink(batch.record.c_str());
+        if (isNew) ::unlink(batch.record.c_str());
+        return false;
     }
     for (BatchDocument& document : batch.documents)
-        for (StagedDocument& output : document.outputs) output.isPromised = recorded;
-    return recorded;
+        for (StagedDocument& output : document.outputs) output.isPromised = true;
+    return true;
 }
 
-// In an order that can be taken up at any point: what is in place is found there, and a source is gone only
-// when all that came of it is safe. Where it can't go on, the record stays for the next scan.
+// In an order that can be taken up at any point: the record says how many documents are in place, and a
+// source is gone only when all that came of it is safe. Where it can't go on, the record stays for the next
+// scan.
 void CBatchEngine::MoveFiles(Batch& batch) {
-    for (BatchDocument& document : batch.documents)
-        if (!Deliver(batch, document)) return Postpone(batch);
+    if (batch.resumed) {
+        if (!filing::IsWritableFolder(m_kind.output)) return Postpone(batch);
+        platform::syncFolder(m_kind.output);  // who placed something may not have made it safe
+    }
+    const bool isDelivered =
+        (!batch.resumed || SignLost(batch)) &&
+        std::ranges::all_of(batch.documents, [&](auto& document) { return Deliver(batch, document); });
     if (!SyncTogether::syncNow()) return SignAnew(batch);
+    if (!isDelivered) return Postpone(batch);
     for (BatchDocument& document : batch.documents)
         if (!IsInputHere() || !FileSource(batch, document)) return;
     if (!IsInputHere() || !FileIndex(batch)) return;
@@ -130,50 +148,59 @@ void CBatchEngine::SignAnew(const Batch& batch) {
 }
 
 // False when it has to wait.
-bool CBatchEngine::Deliver(const Batch& batch, BatchDocument& document) {
+bool CBatchEngine::Deliver(Batch& batch, BatchDocument& document) {
+    for (int attempts = mostAttempts; attempts > 0; --attempts) {
+        if (PlaceDocument(batch, document)) return true;
+        const BatchDocument::Fate recorded = document.fate;
+        if (!HasLostCopies(batch, document) || !SignLost(batch, document) || !SyncTogether::syncNow())
+            return false;
+        if (document.fate != recorded && !batch_record::Write(batch.record, batch)) return false;
+    }
+    return false;
+}
+
+// With all that came of it, or not at all. False when it has to wait.
+bool CBatchEngine::PlaceDocument(Batch& batch, BatchDocument& document) {
     if (document.fate == BatchDocument::Rejected) return true;
+    if (HasLostCopies(batch, document)) return false;
+    const uint32_t number = batch.numberOf(document);
     filing::Outputs placed;
     for (StagedDocument& output : document.outputs) {
-        const Placing outcome = document.isThere() ? PlaceOutput(batch, output) : Placing::Failed;
+        // After a power failure, some may be back under their hidden names.
+        if (number <= batch.placed && !platform::fileFacts(output.copy)) continue;
+        const Placing outcome = document.isThere() ? PlaceOutput(output) : Placing::Failed;
         if (outcome == Placing::Later) return false;
         if (outcome == Placing::Done) {
-            if (!output) placed.Add(m_kind.output, text::path(output.target));
+            placed.Add(m_kind.output, text::path(output.target));
             continue;
         }
+        placed.Remove();
         // Its source was signed and filed meanwhile, or replaced: the old copy must not follow a newer one.
         if (!document.isThere()) {
             if (!IsInputHere()) return false;
             if (!batch.resumed)
                 Log(event::Warning, m_kind.module, document.file, CMsg::Text(msg::DocumentOfNoBatch));
-            placed.Remove();
-            DropOutputs(document);
-            return true;
+            document.fate = BatchDocument::Kept;
+            break;
         }
         Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));
         document.fate = BatchDocument::Rejected;
-        // Recorded first: whoever takes the batch up again believes that what has gone was delivered.
-        if (batch_record::Write(batch.record, batch) && SyncTogether::syncNow()) placed.Remove();
-        break;
+        DropOutputs(document);
+        return batch_record::Write(batch.record, batch);
     }
+    DropOutputs(document);
+    if (number > batch.placed) platform::writeProgress(batch.record, batch.placed = number);
     return true;
 }
 
-CBatchEngine::Placing CBatchEngine::PlaceOutput(const Batch& batch, StagedDocument& output) {
+CBatchEngine::Placing CBatchEngine::PlaceOutput(StagedDocument& output) {
     const Path target = text::path(output.target), copy = output.copy;
-    const bool isHere = filing::IsWritableFolder(m_kind.output);
-    if (batch.resumed && !platform::fileFacts(copy)) {
-        if (!isHere) return Placing::Later;
-        // It was in place before the crash.
-        return !batch.isDoubtful || platform::fileFacts(target) ? Placing::Done : Placing::Failed;
-    }
     SignResultDescriptor result;
     const int answer = output.onPlaced ? Place(output, &result) : PlaceCompanion(output);
     output.copy = answer == EngineSuccess ? Path() : copy;
     if (answer == EngineSuccess) return Placing::Done;
-    // Somebody has deleted it. With the next scan it would count as placed.
-    if (isHere && !platform::fileFacts(copy)) return Placing::Failed;
-    const bool isStopped = answer == EngineNotRunning;
-    return isStopped || !filing::CanWrite({m_kind.output, target}, 0) ? Placing::Later : Placing::Failed;
+    const bool isToBlame = answer == EngineUnsupported && filing::CanWrite({m_kind.output, target}, 0);
+    return isToBlame ? Placing::Failed : Placing::Later;
 }
 
 void CBatchEngine::DropOutputs(BatchDocument& document) {
@@ -194,11 +221,10 @@ bool CBatchEngine::FileSource(const Batch& batch, BatchDocument& document) {
             IsNews(batch.record);  // told by that
             return false;
         }
-        DropOutputs(document);  // only now: until here the document could still have been delivered
         return true;
     }
     const platform::SourceFile source = Open(document.file);
-    const bool isSame = source && source.opened().isSameContent(*document.facts);
+    const bool isSame = document.used.Is(source);
     if (batch.resumed && !isSame) return true;
     if (!isSame || !source.remove())
         logger.error(document.file.native(), " stays: ", isSame ? std::strerror(errno) : "it has changed");
@@ -213,7 +239,7 @@ bool CBatchEngine::HasErrorRoom(uint64_t size) const {
 bool CBatchEngine::FileIndex(const Batch& batch) {
     const platform::SourceFile index(m_kind.indexInput, batch.index);
     if (!index && batch.resumed) return true;
-    if (index && !index.opened().isSameContent(batch.indexFacts)) {
+    if (index && !batch.usedIndex.Is(index)) {
         logger.warn(batch.index.native(), " has changed meanwhile and is read again");
         return true;
     }
@@ -274,83 +300,4 @@ void CBatchEngine::ReportLatecomers(const Batch& batch) {
         for (const Path& file : platform::listFolder(folder, platform::Listing::files))
             if (!known.contains(file))
                 Log(event::Warning, m_kind.module, file, CMsg::Text(msg::DocumentOfNoBatch));
-}
-
-// By this server, or by another one that shared our folders. False when it can't know now what is unfinished.
-bool CBatchEngine::FinishInterrupted() {
-    m_unfinished.clear();
-    std::vector<Path> records = batch_record::In(m_kind.indexInput);
-    records.push_back(m_ownRecord);
-    for (const Path& record : records) {
-        std::optional<Batch> batch;
-        try {
-            batch = batch_record::Read(record);
-            if (!batch && errno != ENOENT && errno != EPERM) {
-                const int problem = errno;
-                if (IsNews(record))
-                    logger.error(record.native(),
-                                 " can't be read, so all batches wait: ", std::strerror(problem));
-                return false;
-            }
-        } catch (const std::runtime_error& error) {
-            logger.error(record.native(), ": ", error.what());
-            ::unlink(record.c_str());
-        }
-        if (!batch) continue;
-        try {
-            FinishInterrupted(*batch);
-        } catch (const std::exception& error) {  // the record is still needed
-            logger.error(batch->index.native(), " waits: ", error.what());
-            Postpone(*batch);
-        }
-        if (platform::fileFacts(record)) m_unfinished.insert(m_kind.indexInput / batch->index.filename());
-    }
-    return true;
-}
-
-void CBatchEngine::FinishInterrupted(Batch& batch) {
-    if (IsPostponed(batch.index)) return;
-    if (batch.record != m_ownRecord && !IsWithinFolders(batch)) {
-        if (IsNews(batch.record))
-            logger.error(batch.record.native(), " names other folders than ours, so this batch waits");
-        return;
-    }
-    if (batch.record == m_ownRecord && !batch.owner)  // as older servers wrote it
-        for (BatchDocument& document : batch.documents)
-            if (document.facts->inode == 0) document.facts = platform::fileFacts(document.file);
-    const auto isToReject = [](const BatchDocument& document) {
-        return document.fate == BatchDocument::Rejected && document.isThere();
-    };
-    if (std::ranges::any_of(batch.documents, isToReject) && !HasErrorRoom(SizeOf(batch))) {
-        if (IsNews(batch.record))
-            Log(event::Error, event::Postprocessing, batch.index, CMsg::Text(msg::NotMovedToError));
-        return;
-    }
-    for (BatchDocument& document : batch.documents)
-        for (StagedDocument& output : document.outputs)
-            if (platform::isBelow(m_kind.output, output.copy)) output.root = m_kind.output;
-    std::set<Path> folders;
-    for (const BatchDocument& document : batch.documents)
-        if (platform::isBelow(m_kind.input, document.file)) folders.insert(document.file.parent_path());
-    for (const Path& folder : folders)
-        platform::putBackHidden(platform::TargetFile(m_kind.input, folder / "*").beside(""));
-    SyncTogether together;
-    MoveFiles(batch);
-}
-
-// Servers that share our index folder may have other folders for documents.
-bool CBatchEngine::IsWithinFolders(const Batch& batch) const {
-    if (batch.owner || batch.index.parent_path() != m_kind.indexInput) return false;
-    for (const BatchDocument& document : batch.documents) {
-        if (!platform::isBelow(m_kind.input, document.file)) return false;
-        for (const StagedDocument& output : document.outputs) {
-            if (!output) continue;
-            const Path target = text::path(output.target);
-            if (!platform::isBelow(m_kind.output, target) ||
-                output.copy.parent_path() != target.parent_path() ||
-                !output.copy.filename().native().starts_with('.'))
-                return false;
-        }
-    }
-    return true;
 }

@@ -84,7 +84,7 @@ bool CBatchEngine::ReviewBeforeSigning(Batch& batch) {
     if (!m_kind.sampling.beforeSigning) return confirmed;
     for (BatchDocument& document : batch.documents) {
         if (!document.selected) continue;
-        document.facts = platform::fileFacts(document.file);
+        document.used = UsedFile(Open(document.file));
         if (Review(batch, document)) continue;
         Log(event::Error, m_kind.module, document.file, CMsg::Text(msg::BatchFailed));
         confirmed = false;
@@ -136,7 +136,7 @@ CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
 bool CBatchEngine::IsToBlame(const BatchDocument& document) {
     if (GetState() == EngineStopped || !HasFolders(m_kind.folders, false) || !platform::canOpenFiles())
         return false;
-    const uint64_t size = document.facts ? document.facts->size : 0;
+    const uint64_t size = document.used.facts ? document.used.facts->size : 0;
     const CTaskDescriptor task = TaskFor(document.file);
     const Path place = text::path(task.document.getDestfile());
     if (filing::HasRoom(m_kind.output, size) &&
@@ -158,21 +158,17 @@ CBatchEngine::Turn CBatchEngine::SignDocument(const Batch& batch, BatchDocument&
         return Turn::Failed;
     }
     if (document.selected && !document.reviewed) {
-        document.facts = source.opened();
+        document.used = UsedFile(source);
         if (!Review(batch, document)) {
             if (m_kind.sampling.refusalStopsServer) GetCore()->Stop();
             return Turn::Refused;
         }
     }
-    if (document.reviewed) {
-        const auto now = platform::fileFacts(document.file);
-        if (!now || !document.facts || !now->isSameContent(*document.facts) ||
-            !now->isSameContent(source.opened())) {
-            Log(event::Fatal, event::BaseApplication, document.file, CMsg::Text(msg::ReviewRejected));
-            return Turn::Refused;  // nobody has seen this one
-        }
+    if (document.reviewed && !document.used.Is(source)) {
+        Log(event::Fatal, event::BaseApplication, document.file, CMsg::Text(msg::ReviewRejected));
+        return Turn::Refused;  // nobody has seen this one
     }
-    document.facts = source.opened();
+    document.used = UsedFile(source);
     if (!filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset())) {
         Log(event::Error, event::Signature, document.file, CMsg::Text(msg::OutputPathNotMade));
         return Turn::Failed;
