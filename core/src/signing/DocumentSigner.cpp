@@ -148,7 +148,8 @@ std::optional<SigningOutcome> DocumentSigner::Check(const CTaskDescriptor& task,
                        CheckSignedResult(task, settings, content, copy, opened, checksTime);
     m_hooks.AfterSignature();
     if (sound) return std::nullopt;
-    if (m_progress.IsStopped()) return SigningOutcome{EngineNotRunning, LeftInPlace};
+    const bool hasGone = !platform::fileFacts(opened.path());  // some clients take hidden files, too
+    if (hasGone || m_progress.IsStopped()) return SigningOutcome{EngineNotRunning, LeftInPlace};
     ++m_progress.failed;
     return SigningOutcome{EngineNoSession, Failed};
 }
@@ -294,6 +295,10 @@ SigningOutcome DocumentSigner::MoveIntoPlace(const StagedDocument& staged) {
         m_core.LogEvent(event::Info, event::Signature, text::fromBytes(staged.copy.native()),
                         CMsg::Format(msg::PlacingCopy, attempt, moveAttempts));
         if (platform::moveFile(copy.path(), to)) return {};
+        if (errno == ENOENT && copy && !platform::fileFacts(copy.path())) {
+            logger.warn(staged.copy.native(), " was taken away before it had its place");
+            return {EngineNotRunning, LeftInPlace};
+        }
         const bool isLast = attempt == moveAttempts || errno == ENAMETOOLONG;
         logger.warn(text::path(target), " can't be written: ", std::strerror(errno));
         const event::Severity severity = isLast ? event::Error : event::Warning;
