@@ -211,7 +211,12 @@ CBatchEngine::Index CKofaxEngine::Read(const platform::SourceFile& index, Batch&
         const auto entry = Entry::ParseLine(line);
         // Who writes index files must not reach what lies elsewhere.
         const auto file = entry ? Names().Find(entry->values[Entry::DocumentPath]) : std::nullopt;
-        if (!file) return isValid = false;
+        if (!file) {
+            if (entry)
+                batch.problem = CMsg::Format(msg::IndexNamesOtherFolder,
+                                             text::fromBytes(entry->values[Entry::DocumentPath]));
+            return isValid = false;
+        }
         if (batch.documents.empty()) {
             batch.name = text::fromBytes(entry->values[Entry::BatchName]);
             batch.operatorName = text::fromBytes(entry->values[Entry::OperatorName]);
