@@ -8,6 +8,7 @@
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/filestore/FilestoreWorker.h"
+#include "core/src/engines/filestore/FolderScan.h"
 #include "core/src/engines/filestore/MetaFile.h"
 #include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
@@ -62,7 +63,7 @@ protected:
         scan.input = m_home / "in";
         scan.metaExtension = "task";
         scan.batchSize = 2;
-        return {engine, FolderLocks(*m_core, m_home / "in", m_home / "out"), scan};
+        return {engine, BlockedFolders(*m_core, m_home / "in", m_home / "out"), scan};
     }
 
     fs::path Write(const std::string& name, std::string_view content = "") {
@@ -84,11 +85,11 @@ TEST_F(Filestore, ScansEachFolderOnceAndNeverItsOwnResults) {
 
 TEST_F(Filestore, MarkersBlockTheirFolderAndAllBelow) {
     const fs::path in = m_home / "in";
-    FolderLocks locks(*m_core, in, m_home / "out");
+    BlockedFolders folders(*m_core, in, m_home / "out");
     fs::create_directories(m_home / "out/a");
     const auto blocked = [&] {
-        return std::array{locks.IsBlocked(in), locks.IsBlocked(in / "a"), locks.IsBlocked(in / "a/b"),
-                          locks.IsBlocked(in / "c")};
+        return std::array{folders.IsBlocked(in), folders.IsBlocked(in / "a"), folders.IsBlocked(in / "a/b"),
+                          folders.IsBlocked(in / "c")};
     };
     EXPECT_THAT(blocked(), ElementsAre(false, false, false, false));
     for (const char* marker : {"out/a/.download", "out/a/.downlad", "in/a/.upload"}) {
@@ -141,7 +142,7 @@ TEST_F(Filestore, WhatAKilledServerHadInHandIsFinishedAndNotSignedAgain) {
         settings.input = m_home / "in";
         settings.recursive = true;
         settings.batchSize = 10;
-        FilestoreWorker(engine, FolderLocks(*m_core, m_home / "in", m_home / "out"), settings).Scan();
+        FilestoreWorker(engine, BlockedFolders(*m_core, m_home / "in", m_home / "out"), settings).Scan();
         return platform::listFolder(m_home / folder, platform::Listing::files).size();
     };
     for (const char* name : {"in/c/1.pdf", "in/c/2.pdf", "in/c/3.pdf", "in/c/4.pdf"}) Write(name, name);

@@ -46,3 +46,5 @@ private:
 platform::Path StagingPath(const platform::Path& folder);
 // Drops what processes that were killed have left under such names.
 void DropAbandoned(const platform::Path& folder, std::chrono::minutes age);
+// Of signed ones: a batch may wait for long, and the server that signs it needn't be this one.
+inline constexpr std::chrono::hours abandoned{24 * 7};

@@ -34,8 +34,6 @@ enum ProviderError {
 enum { FatalSeverity = 4 };
 
 constexpr int cardAttempts = 4, moveAttempts = 5;
-// A batch may wait for long, and the server that signs it needn't be this one.
-constexpr std::chrono::hours abandoned{24 * 7};
 
 // The key is to blame, and the document as good as before: it is signed when the key is back.
 constexpr SigningOutcome noKey{EngineNoSession, LeftInPlace, true};

@@ -92,7 +92,7 @@ int FilestoreEngine::Start(bool silent, const wxString& pin) {
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
 
-    if (m_settings->IsUseMetafile()) DropAbandoned(MetaFolder(), std::chrono::hours(24 * 7));
+    if (m_settings->IsUseMetafile()) DropAbandoned(MetaFolder(), abandoned);
     FilestoreWorker::Settings settings;
     settings.input = m_input;
     settings.recursive = m_settings->IsRecursiveSearch();
@@ -100,7 +100,7 @@ int FilestoreEngine::Start(bool silent, const wxString& pin) {
     if (m_settings->IsUseMetafile()) settings.metaExtension = m_settings->GetMetaFileExt();
     settings.batchSize = m_settings->GetBatchsize();
     settings.pause = std::chrono::seconds(m_settings->GetPriority());
-    BeginWork(std::make_unique<FilestoreWorker>(*this, FolderLocks(*GetCore(), m_input, m_output),
+    BeginWork(std::make_unique<FilestoreWorker>(*this, BlockedFolders(*GetCore(), m_input, m_output),
                                                 std::move(settings)));
     return result;
 }

@@ -4,10 +4,11 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/engines/filestore/FilestoreEngine.h"
+#include "core/src/engines/filestore/FolderScan.h"
 #include "core/src/remotesign/SignParams.h"
 
-FilestoreWorker::FilestoreWorker(FilestoreEngine& engine, FolderLocks locks, Settings settings)
-    : m_engine(engine), m_locks(std::move(locks)), m_settings(std::move(settings)) {}
+FilestoreWorker::FilestoreWorker(FilestoreEngine& engine, BlockedFolders blocked, Settings settings)
+    : m_engine(engine), m_blocked(std::move(blocked)), m_settings(std::move(settings)) {}
 
 void FilestoreWorker::run() {
     repeat(m_settings.pause, [this] { Scan(); });
@@ -47,8 +48,8 @@ void FilestoreWorker::Scan() {
          FoldersToScan(m_settings.input, m_settings.recursive, m_settings.except)) {
         std::vector<platform::Path> files = NextFiles(folder);
         // Most are empty, and the years bring many.
-        if (!m_locks.WasBlocked(folder) && !m_engine.IsUnfinished(folder) && files.empty()) continue;
-        if (m_locks.IsBlocked(folder)) continue;
+        if (!m_blocked.WasBlocked(folder) && !m_engine.IsUnfinished(folder) && files.empty()) continue;
+        if (m_blocked.IsBlocked(folder)) continue;
         platform::SyncTogether together;
         FilestoreBatch batch(m_settings.input, folder);
         if (!batch.note) continue;  // another server is working on these documents

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/engines/filestore/FolderScan.h"
+#include "core/src/engines/filestore/BlockedFolders.h"
 #include "platform/Worker.h"
 
 class FilestoreEngine;
@@ -16,7 +16,7 @@ public:
         int batchSize = 0;
         std::chrono::seconds pause{1};
     };
-    FilestoreWorker(FilestoreEngine& engine, FolderLocks locks, Settings settings);
+    FilestoreWorker(FilestoreEngine& engine, BlockedFolders blocked, Settings settings);
     ~FilestoreWorker() override { stop(); }
 
     void Scan();
@@ -26,6 +26,6 @@ private:
     std::vector<platform::Path> NextFiles(const platform::Path& folder);
 
     FilestoreEngine& m_engine;
-    FolderLocks m_locks;
+    BlockedFolders m_blocked;
     const Settings m_settings;
 };
