@@ -66,6 +66,18 @@ protected:
         return {engine, BlockedFolders(*m_core, m_home / "in", m_home / "out"), scan};
     }
 
+    // As a kill at the moment when this document has just got its place: staged copies and note remain.
+    void KillAt(const std::string& document, SigningEngine& engine, const std::function<void()>& scan) {
+        engine.onPlaced = [&](const std::string& name) {
+            if (name != document) return;
+            fs::rename(m_home / "out", m_home / "kept");
+            throw std::runtime_error("killed");
+        };
+        EXPECT_THROW(scan(), std::runtime_error);
+        fs::rename(m_home / "kept", m_home / "out");
+        engine.onPlaced = [](const std::string&) {};
+    }
+
     fs::path Write(const std::string& name, std::string_view content = "") {
         EXPECT_TRUE(platform::writeFile(m_home / name, platform::bytesOf(content)));
         return m_home / name;
@@ -133,48 +145,51 @@ TEST_F(Filestore, ServersDoNotWorkInTheSameFolder) {
     EXPECT_THAT(m_events.Take(), Contains(CMsg::Format(msg::BatchStatistics, 0, 0, 1)));
 }
 
-// What has left the output folder by then was delivered, wherever the sources are now.
+// What had its place was delivered, wherever it and the sources are now. The one in hand is in doubt.
 TEST_F(Filestore, WhatAKilledServerHadInHandIsFinishedAndNotSignedAgain) {
     SigningEngine engine;
     ASSERT_EQ(Initialize(engine), EngineSuccess);
-    const auto scan = [&](const char* folder) {
+    const auto scan = [&] {
         FilestoreWorker::Settings settings;
         settings.input = m_home / "in";
         settings.recursive = true;
         settings.batchSize = 10;
         FilestoreWorker(engine, BlockedFolders(*m_core, m_home / "in", m_home / "out"), settings).Scan();
+    };
+    const auto files = [&](const char* folder) {
         return platform::listFolder(m_home / folder, platform::Listing::files).size();
     };
-    for (const char* name : {"in/c/1.pdf", "in/c/2.pdf", "in/c/3.pdf", "in/c/4.pdf"}) Write(name, name);
-    // As a kill at this moment.
-    engine.onPlaced = [](const std::string& name) {
-        if (name == "2.pdf") throw std::runtime_error("killed");
-    };
-    EXPECT_THROW(scan("in/c"), std::runtime_error);
+    for (const char* name : {"in/c/1.pdf", "in/c/2.pdf", "in/c/3.pdf", "in/c/4.pdf", "in/c/5.pdf"})
+        Write(name, name);
+    KillAt("2.pdf", engine, scan);
     const std::string inode = std::to_string(platform::fileFacts(m_home / "in/c/1.pdf")->inode);
     fs::rename(m_home / "in/c/1.pdf", m_home / "in/c" / (".1.pdf." + inode + ".removed"));
     fs::rename(m_home / "in/c", m_home / "in/renamed");
     for (const char* name : {"out/c/1.pdf", "out/c/2.pdf"}) EXPECT_TRUE(fs::remove(m_home / name));
     Write("in/renamed/1.pdf", "a new one");
     Write("in/renamed/4.pdf", "changed");
+    // Some clients take hidden files, too.
+    for (const fs::path& copy : platform::hiddenFiles(m_home / "out/c", ""))
+        if (lab::readFile(copy) == lab::readFile(m_home / "in/renamed/5.pdf")) fs::remove(copy);
 
-    engine.onPlaced = [](const std::string&) {};
-    EXPECT_EQ(scan("in/renamed"), 0u);
-    EXPECT_EQ(engine.signatures, 6);
+    scan();
+    EXPECT_EQ(files("in/renamed"), 0u);
+    EXPECT_EQ(engine.signatures, 5 + 4);  // again: all but the old 1.pdf and 3.pdf
     EXPECT_EQ(platform::listFolder(m_home / "out/c", platform::Listing::files),
               std::vector<fs::path>{m_home / "out/c/3.pdf"});
-    EXPECT_EQ(platform::listFolder(m_home / "out/renamed", platform::Listing::files).size(), 2u);
+    EXPECT_EQ(files("out/renamed"), 4u);
     EXPECT_FALSE(fs::exists(m_home / "in/renamed/.unfinished"));
 }
 
-// The killed server hadn't made its copies safe.
+// The killed server hadn't made its copies safe, and a client has taken them with their folder.
 TEST_F(Filestore, SourcesOfAKilledServerStayUntilTheirCopiesAreSafe) {
     SigningEngine engine;
     ASSERT_EQ(Initialize(engine), EngineSuccess);
     FilestoreWorker worker = Worker(engine);
-    Write("in/1.pdf", "document");
-    engine.onPlaced = [](const std::string&) { throw std::runtime_error("killed"); };
-    EXPECT_THROW(worker.Scan(), std::runtime_error);
+    for (const char* name : {"in/1.pdf", "in/2.pdf"}) Write(name, name);
+    KillAt("2.pdf", engine, [&] { worker.Scan(); });
+    fs::remove_all(m_home / "out");
+    fs::create_directory(m_home / "out");
     lab::goodSyncs = 0;
     worker.Scan();
     EXPECT_EQ(lab::goodSyncs, -1);
@@ -187,16 +202,14 @@ TEST_F(Filestore, WhatWasInHandWhenTheMachineWentDownIsSignedAnew) {
     ASSERT_EQ(Initialize(engine), EngineSuccess);
     FilestoreWorker worker = Worker(engine);
     for (const char* name : {"in/1.pdf", "in/2.pdf"}) Write(name, name);
-    engine.onPlaced = [](const std::string&) { throw std::runtime_error("power failure"); };
-    EXPECT_THROW(worker.Scan(), std::runtime_error);
+    KillAt("2.pdf", engine, [&] { worker.Scan(); });
     fs::remove(m_home / "out/1.pdf");
     {
         platform::HeldNote note(m_home / "in/.unfinished");
         ASSERT_TRUE(note.found());
         std::string text = *note.found();
-        ASSERT_TRUE(note.write(text.replace(0, text.find('\0'), "another start")));
+        ASSERT_TRUE(note.write(text.replace(0, text.find('\0'), "another start"), note.foundProgress()));
     }
-    engine.onPlaced = [](const std::string&) {};
     worker.Scan();
     EXPECT_EQ(engine.signatures, 4);
     EXPECT_EQ(platform::listFolder(m_home / "out", platform::Listing::files).size(), 2u);

@@ -522,21 +522,6 @@ TEST_F(RemoteSign, WhatChangesWhileTheSignerIsAwaitedIsNotCompleted) {
     }
 }
 
-// Else a kill right after that would make it look delivered.
-TEST_F(RemoteSign, ACopyWithoutAPlaceStaysForWhoDropsItHimself) {
-    CTaskDescriptor task = Task("a.pdf", "");
-    fs::path signedCopy;
-    task.dropsCopy = true;
-    task.beforePlaced = [&](const platform::Path& copy) {
-        signedCopy = copy;
-        fs::remove(m_home / "spool/a.pdf");  // so that it is no longer wanted there
-    };
-    Step remote;
-    m_engine->SignRemote(&task, &remote, &m_result);
-    EXPECT_EQ(m_result.signedFile, "");
-    EXPECT_TRUE(fs::exists(signedCopy));
-}
-
 TEST_F(RemoteSign, BatchIsSignedWithOneTan) {
     CRemoteSignBatch batch;
     batch.task.token = "tan";

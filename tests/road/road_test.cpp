@@ -370,16 +370,16 @@ TEST(Road, EndsWithinABatchAndGoesOnAfterwards) {
     for (const auto& [name, time] : signedAt) EXPECT_EQ(fs::last_write_time(server.path("out") / name), time);
 }
 
-// Each document comes out once, though a client takes away at once what he sees. `signature` is what the name
-// of its signature file has more than its own.
+// Each document comes out once, though a client takes away at once what he sees; only the one that was
+// getting its place may come twice. `signature` is what the name of its signature file has more than its own.
 void killAtAnyMoment(Server& server, const std::string& signature) {
     const auto names = dropMany(server, 300);
     const fs::path taken = server.path("taken");
     fs::create_directory(taken);
-    std::atomic<size_t> count = 0;
+    std::atomic<size_t> count = 0, repeated = 0;
     const auto take = [&] {
         for (const std::string& name : server.files("out")) {
-            EXPECT_FALSE(fs::exists(taken / name)) << name << " came twice";
+            repeated += fs::exists(taken / name);
             fs::rename(server.path("out") / name, taken / name);
             ++count;
         }
@@ -388,7 +388,8 @@ void killAtAnyMoment(Server& server, const std::string& signature) {
         while (!enough.stop_requested()) take();
     });
     std::mt19937 random{std::random_device()()};
-    for (int kills = 0; kills < 10; ++kills) {
+    constexpr int kills = 10;
+    for (int kill = 0; kill < kills; ++kill) {
         const size_t before = count;
         server.start();
         ASSERT_NO_FATAL_FAILURE(
@@ -403,6 +404,7 @@ void killAtAnyMoment(Server& server, const std::string& signature) {
     server.stop(SIGTERM);
     client = {};
     take();
+    EXPECT_LE(repeated, kills * (signature.empty() ? 1u : 2u));
     fs::remove_all(server.path("out"));
     fs::rename(taken, server.path("out"));
     if (signature.empty()) return expectAllSigned(server, names);

@@ -204,7 +204,6 @@ SigningOutcome RemoteSigner::Place(CTaskDescriptor& task, RemoteSignDocument& do
     if (refused && refused->result == LeftInPlace) return *refused;
     task.processingMode = SignedInPdf;
     if (!refused && task.beforePlaced) task.beforePlaced(staged.copy);
-    staged.isPromised = !refused && task.dropsCopy;
     const SigningOutcome outcome = refused ? *refused : m_documents.Place(staged, result);
     if (outcome.answer == EngineSuccess) return {EngineSuccess, Signed};
     result.errorCode = notUsable;

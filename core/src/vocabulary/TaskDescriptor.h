@@ -130,7 +130,6 @@ public:
     wxString token;
     // Told of the signed copy before that takes its place.
     std::function<void(const platform::Path&)> beforePlaced;
-    bool dropsCopy = false;  // who was told drops it, too, when it gets no place
 
     void setDocumentFile(const wxString& path) { document.processFilename(path); }
     // The provider's number of the digest algorithm, -1 for none or an unknown one.

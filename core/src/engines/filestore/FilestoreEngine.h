@@ -21,9 +21,7 @@ struct FilestoreBatch {
         platform::SourceFile metaFile{{}, {}};  // that was used, and goes with the document
         // What comes out: the signed copy, or the signature and the document; perhaps the meta file.
         std::vector<StagedDocument> outputs{};
-        // They may have got their places before: one that has gone has been delivered.
-        bool wasPlaced = false;
-        bool isDelivered = false;
+        bool isDelivered = false;  // its outputs have had their places, whoever has them now
         int result = Failed;
         bool reviewed = false;
 
@@ -33,6 +31,7 @@ struct FilestoreBatch {
     };
 
     FilestoreBatch(const platform::Path& input, platform::Path folder);
+    uint32_t CountDelivered() const;  // of the unfiled ones
 
     platform::Path folder;
     platform::TargetFile place;
@@ -107,7 +106,7 @@ private:
 
     void FileDocuments(FilestoreBatch& batch);
     void PlaceDocument(FilestoreBatch& batch, Document& document);
-    void DropOutputs(FilestoreBatch& batch, Document& document);
+    static void SetDelivered(FilestoreBatch& batch, Document& document);
     int FileDocument(FilestoreBatch& batch, Document& document);
     void DeleteSource(FilestoreBatch& batch, Document& document);
 
@@ -118,7 +117,9 @@ private:
     std::vector<platform::Path> UnscannedFolders() const;
 
     static std::string NoteOf(const Document& document);
-    // Tells the next server which copies are getting their places: one that has gone was delivered.
+    // Tells the next server which documents are getting their places, and how many of them, in this order,
+    // have got them. What has gone of the others doesn't count as delivered: some clients take hidden files,
+    // too.
     static void Note(FilestoreBatch& batch);
     void CreateRunning();
     void DeleteRunning();

@@ -69,41 +69,47 @@ void FilestoreEngine::FileDocuments(FilestoreBatch& batch) {
     batch.filed = std::chrono::steady_clock::now();
 }
 
-// With all that comes of it, or not at all.
+// With all that comes of it, or not at all. Of what was delivered already, only its meta file may still wait.
 void FilestoreEngine::PlaceDocument(FilestoreBatch& batch, Document& document) {
     filing::Outputs placed;
     for (StagedDocument& output : document.outputs) {
-        const platform::TargetFile staged = output.Open();
-        const bool isStaged = platform::fileFacts(staged.path()).has_value();
-        const bool hasGone = !isStaged && errno == ENOENT;
-        // Who placed it may not have made it safe.
-        if (hasGone && document.wasPlaced && platform::SyncTogether::takesOver(staged.beside(""))) continue;
-        const Path copy = output.copy;
+        const bool isStaged = platform::fileFacts(output.Open().path()).has_value();
+        if (!isStaged && document.isDelivered) {
+            // Who placed it may not have made it safe, and who took it may have removed its folder, too.
+            const platform::TargetFile place(output.root, text::path(output.target));
+            platform::syncFolder(place ? place.beside("") : output.root);
+            continue;
+        }
         SignResultDescriptor result;
         const int answer = !isStaged         ? int(EngineNotRunning)
                            : output.onPlaced ? Place(output, &result)
                                              : PlaceCompanion(output);
-        output.copy.clear();
         if (answer == EngineSuccess) {
+            output.copy.clear();
             if (&output != &document.outputs.back()) placed.Add(output.root, text::path(output.target));
             continue;
         }
-        output.copy = copy;
+        if (document.isDelivered) {
+            RejectMetaFile(document);
+            continue;
+        }
         const bool isToBlame = answer == EngineUnsupported && !HasToWait(document);
         document.result = isToBlame ? Failed : LeftInPlace;
-        if (!isStaged) LetWait(document.arrived, false);
-        DropOutputs(batch, document);
+        if (!isStaged) {
+            logger.warn(output.copy.native(), " was taken away before it got its place");
+            LetWait(document.arrived, false);
+        }
+        document.outputs.clear();
+        Note(batch);
         placed.Remove();
         return;
     }
-    document.isDelivered = true;
+    SetDelivered(batch, document);
 }
 
-// Not before the note is without them: the next server believes that what has gone was delivered.
-void FilestoreEngine::DropOutputs(FilestoreBatch& batch, Document& document) {
-    std::vector<StagedDocument> outputs = std::exchange(document.outputs, {});
-    Note(batch);
-    for (StagedDocument& output : outputs) output.isPromised = false;
+void FilestoreEngine::SetDelivered(FilestoreBatch& batch, Document& document) {
+    document.isDelivered = true;
+    batch.note.writeProgress(batch.CountDelivered());
 }
 
 int FilestoreEngine::FileDocument(FilestoreBatch& batch, Document& document) {

@@ -13,6 +13,7 @@
 #include "platform/Log.h"
 #include "platform/Time.h"
 
+namespace text = cordelapi::text;
 using platform::Path;
 
 namespace {
@@ -20,7 +21,6 @@ namespace {
 const platform::Logger logger("Quillmark.FileStoreEngine");
 
 constexpr const char *runningIn = ".running.in", *runningOut = ".running.out", *unfinished = ".unfinished";
-constexpr int64_t oldAge = 6 * 24 * 3600;  // staged copies are dropped after a week
 
 // Since the machine itself went down, files that nobody had synced may be damaged or gone.
 const std::string& ThisBoot() {
@@ -56,6 +56,10 @@ struct NotedFile {
 FilestoreBatch::FilestoreBatch(const Path& input, Path folder)
     : folder(std::move(folder)), place(input, this->folder / unfinished), note(place.path()) {}
 
+uint32_t FilestoreBatch::CountDelivered() const {
+    return uint32_t(std::ranges::count(unfiled, true, &Document::isDelivered));
+}
+
 bool FilestoreEngine::IsUnfinished(const Path& folder) {
     return platform::fileFacts(folder / unfinished).has_value();
 }
@@ -77,47 +81,49 @@ std::string FilestoreEngine::NoteOf(const Document& document) {
 void FilestoreEngine::Note(FilestoreBatch& batch) {
     NoteWriter head;
     head.add(std::string_view(ThisBoot()));
-    head.add(platform::now().time);
+    head.add(platform::now().time);  // for older versions
     std::string note = head.text() + batch.undeleted;
     for (const Document& document : batch.unfiled)
         if (!document.outputs.empty()) note += NoteOf(document);
-    const bool isWritten = batch.note.write(note);
-    if (!isWritten)
+    if (!batch.note.write(note, batch.CountDelivered()))
         logger.debug(batch.folder.native(),
                      " has documents that would be signed again after a crash: ", std::strerror(errno));
-    for (Document& document : batch.unfiled)
-        for (StagedDocument& output : document.outputs) output.isPromised = isWritten;
 }
 
-// A document whose copies were getting their places is as good as delivered. All others are signed anew:
-// after a power failure, after a long time, and where somebody has changed the document.
+// What has had its place was delivered, and what waits for it gets it now. All others are signed anew: one of
+// which something has gone, all after a power failure, and what somebody has changed.
 void FilestoreEngine::FinishInterrupted(FilestoreBatch& batch) {
-    const std::string text = batch.note.found().value_or("");
-    NoteReader note(text);
-    const bool isOfThisBoot = !text.empty() && note.field() == ThisBoot();
-    const bool isYoung = !text.empty() && platform::now().time - note.number() < oldAge;
-    const auto hasFolder = [](const StagedDocument& output) { return bool(output.Open()); };
+    const std::string found = batch.note.found().value_or("");
+    NoteReader note(found);
+    const bool isOfThisBoot = !found.empty() && note.field() == ThisBoot();
+    if (!found.empty()) note.number();  // when it was written
+    const auto isStaged = [](const StagedDocument& output) {
+        return platform::fileFacts(output.Open().path()).has_value();
+    };
+    uint32_t count = 0;
     while (!note.isAtEnd()) {
         const NotedFile source(note), metaFile(note);
         const Path file = source.In(batch.folder);
-        Document document{.task = NewTask(file), .arrived = file, .wasPlaced = true, .result = Signed};
+        Document document{.task = NewTask(file), .arrived = file, .result = Signed};
         platform::SourceFile companion(m_input, metaFile.In(batch.folder));
         if (metaFile.Is(companion)) document.metaFile = std::move(companion);
         for (int64_t outputs = note.number(); outputs > 0; --outputs) {
             StagedDocument& output = document.outputs.emplace_back();
             output.copy = note.field();
-            output.target = cordelapi::text::fromPath(note.field());
+            output.target = text::fromPath(note.field());
             output.source = document.task.document.getSourcefile();
             // Those of a server with other folders lead nowhere.
-            output.root = platform::isBelow(m_output, output.copy) ? m_output : MetaFolder();
+            output.root = platform::isBelow(m_output, text::path(output.target)) ? m_output : MetaFolder();
         }
+        if (!document.outputs.empty()) document.isDelivered = ++count <= batch.note.foundProgress();
         if (!source.Is(document.GetSource())) continue;
         if (document.outputs.empty()) {
             if (TurnOf(document.arrived) == Waiting)
                 batch.undeleted += NoteOf(document);
             else
                 DeleteSource(batch, document);
-        } else if (isOfThisBoot && isYoung && std::ranges::all_of(document.outputs, hasFolder)) {
+        } else if (isOfThisBoot &&
+                   (document.isDelivered || std::ranges::all_of(document.outputs, isStaged))) {
             batch.unfiled.push_back(std::move(document));
         }
     }

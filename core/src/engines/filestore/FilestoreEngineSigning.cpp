@@ -168,7 +168,7 @@ void FilestoreEngine::SignTask(FilestoreBatch& batch, Document& document) {
         logger.error(document.arrived.native(), ": ", error.what());
         GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(document.arrived.native()),
                             CMsg::Text(msg::NotSignable));
-        DropOutputs(batch, document);
+        document.outputs.clear();
         document.result = Failed;
     }
     if (document.result == Failed && HasToWait(document)) document.result = LeftInPlace;  // it isn't to blame
@@ -219,12 +219,13 @@ void FilestoreEngine::SignRemotely(FilestoreBatch& batch, Document& document) {
         output.root = m_output;
         Note(batch);
     };
-    task.dropsCopy = true;
     SignResultDescriptor result;
     SignRemote(&task, &result);
-    document.wasPlaced = true;
     document.result = result.result;
-    if (result.signedFile.empty() && !document.outputs.empty()) DropOutputs(batch, document);
+    if (result.signedFile.empty())
+        document.outputs.clear();
+    else
+        SetDelivered(batch, document);
     if (result.result != AwaitsSigner) return;
     LetWait(document.arrived, false);
     document.result = LeftInPlace;
