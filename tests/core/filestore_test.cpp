@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <thread>
 
 #include "apiext/src/Text.h"
@@ -214,6 +215,22 @@ TEST_F(Filestore, WhatWasInHandWhenTheMachineWentDownIsSignedAnew) {
     EXPECT_EQ(engine.signatures, 4);
     EXPECT_EQ(platform::listFolder(m_home / "out", platform::Listing::files).size(), 2u);
     EXPECT_EQ(std::distance(fs::directory_iterator(m_home / "out"), {}), 2);  // nothing hidden
+}
+
+// Clients set the time when they have written all, and network shares show another one for a moment.
+TEST_F(Filestore, AnotherTimeMakesNoNewDocument) {
+    SigningEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    Write("in/1.pdf", "document");
+    Write("in/2.pdf", "document");
+    engine.onPlaced = [&](const std::string& name) {
+        const fs::path source = m_home / "in" / name;
+        if (name == "2.pdf") std::fstream(source) << "DOCUMENT";
+        fs::last_write_time(source, fs::file_time_type::clock::now() + std::chrono::hours(1));
+    };
+    Worker(engine).Scan();
+    EXPECT_FALSE(fs::exists(m_home / "in/1.pdf"));
+    EXPECT_TRUE(fs::exists(m_home / "in/2.pdf"));
 }
 
 TEST_F(Filestore, OnlyTheDeletionOfADeliveredDocumentIsRepeated) {

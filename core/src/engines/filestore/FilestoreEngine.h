@@ -109,6 +109,7 @@ private:
     static void SetDelivered(FilestoreBatch& batch, Document& document);
     int FileDocument(FilestoreBatch& batch, Document& document);
     void DeleteSource(FilestoreBatch& batch, Document& document);
+    static bool HasNewTimeOnly(Document& document);
 
     void ApplyMetaFile(Document& document);
     void StageMetaFile(Document& document);

@@ -1,6 +1,7 @@
 // When documents leave the input folder: the sources of signed ones not before their copies are safe.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "apiext/src/Text.h"
@@ -124,7 +125,8 @@ int FilestoreEngine::FileDocument(FilestoreBatch& batch, Document& document) {
     }
 
     // Written anew while the old one was signed: the new document is not to be lost with its name.
-    const bool replaced = IsReplaced(source, document.arrived) || source.writer() == platform::Writer::some;
+    const bool replaced = source.writer() == platform::Writer::some ||
+                          (IsReplaced(source, document.arrived) && !HasNewTimeOnly(document));
     if (replaced)
         GetCore()->LogEvent(event::Info, event::Signature, text::fromPath(document.arrived.native()),
                             CMsg::Text(msg::DocumentLocked));
@@ -157,7 +159,8 @@ int FilestoreEngine::FileDocument(FilestoreBatch& batch, Document& document) {
 // away.
 void FilestoreEngine::DeleteSource(FilestoreBatch& batch, Document& document) {
     if (document.metaFile) document.metaFile.remove();
-    if (document.GetSource().remove() || errno == ENOENT) {
+    const auto isGone = [&] { return document.GetSource().remove() || errno == ENOENT; };
+    if (isGone() || (errno == ESTALE && HasNewTimeOnly(document) && isGone())) {
         if (IsRemoteSigning()) RemoteSigner::EndDialogue(document.task);
         return;
     }
@@ -169,4 +172,22 @@ void FilestoreEngine::DeleteSource(FilestoreBatch& batch, Document& document) {
                             CMsg::Text(msg::SourceNotDeleted));
     LetWait(document.arrived, false);
     batch.undeleted += NoteOf(document);
+}
+
+// Some clients set a file's time after they have written it, and a network share shows another one for a
+// moment. It is the same document when what came of it begins with the same content; it then counts with its
+// new time.
+bool FilestoreEngine::HasNewTimeOnly(Document& document) {
+    TaskDocumentDescriptor now = document.task.document;
+    now.processFile(document.arrived);
+    const platform::SourceFile& source = now.getSource();
+    const platform::FileFacts &before = document.GetSource().opened(), &facts = source.opened();
+    const auto holdsIt = [&](const StagedDocument& output) {
+        const platform::TargetFile place(output.root, text::path(output.target));
+        return platform::commonStart(source.content(), place.path()) == facts.size;
+    };
+    const bool isSame = !document.task.converted && source && facts.isSameFile(before) &&
+                        facts.size == before.size && std::ranges::any_of(document.outputs, holdsIt);
+    if (isSame) document.task.document = std::move(now);
+    return isSame || platform::fail(ESTALE);
 }
