@@ -1,6 +1,6 @@
 #include "core/src/engines/TaskClaim.h"
 
-#include "core/src/vocabulary/Texts.h"
+#include "core/src/filing/NoteFields.h"
 
 using platform::Path;
 
@@ -14,12 +14,11 @@ Path FileOf(const Path& folder, long long task) {
     return folder / (std::string(prefix) + std::to_string(task) + std::string(ending));
 }
 
-// Empty when there is no such file. Moving it doesn't change them.
-std::string FactsOf(const Path& file) {
-    const auto facts = platform::fileFacts(file);
-    if (!facts) return {};
-    return std::to_string(facts->inode) + " " + std::to_string(facts->size) + " " +
-           std::to_string(facts->modifiedNanoseconds);
+// Moving it doesn't change that.
+bool IsSame(const Path& file, platform::FileFacts noted) {
+    const auto now = platform::fileFacts(file);
+    if (now) noted.device = now->device;
+    return now && now->isSameContent(noted);
 }
 
 }
@@ -40,14 +39,20 @@ std::vector<long long> TaskClaim::In(const Path& folder) {
 }
 
 bool TaskClaim::Announce(const Path& copy, const Path& target, const Path& document) {
-    return m_note.write(FactsOf(copy) + "\n" + (target == document ? "" : FactsOf(document)) + "\n" +
-                        target.filename().native());
+    const auto signedCopy = platform::fileFacts(copy), source = platform::fileFacts(document);
+    if (!signedCopy || !source) return false;
+    NoteWriter note;
+    note.add(std::string_view(target.filename().native()));
+    note.add(*signedCopy);
+    note.add(target == document ? *signedCopy : *source);
+    return m_note.write(note.text());
 }
 
 bool TaskClaim::HasSigned(const Path& document) const {
-    if (!m_note.found()) return false;
-    std::string_view name = *m_note.found();
-    const std::string_view copy = TakeLine(name), source = TakeLine(name);
-    return !copy.empty() && copy == FactsOf(document.parent_path() / name) &&
-           (source.empty() || source == FactsOf(document));
+    // Other servers may be older, and their notes of another form.
+    if (!m_note.found() || !m_note.found()->ends_with('\0')) return false;
+    NoteReader note(*m_note.found());
+    const Path target = document.parent_path() / note.field();
+    const platform::FileFacts signedCopy = note.facts(), source = note.facts();
+    return IsSame(target, signedCopy) && IsSame(document, source);
 }
