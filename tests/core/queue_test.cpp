@@ -565,6 +565,18 @@ TEST_F(Queue, LockedRowsHoldUpNoOthers) {
     }
 }
 
+TEST_F(Queue, WaitsForItsSpoolFolder) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    fs::rename(m_home / "spool", m_home / "away");
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    EXPECT_TRUE(m_core->IsWaiting());
+    EXPECT_THAT(m_events.messages,
+                Contains(CMsg::Format(msg::SpoolFolderMissing, (m_home / "spool").string())));
+    fs::rename(m_home / "away", m_home / "spool");
+    m_core->TryAgain();
+    EXPECT_EQ(m_core->GetStatus(), QuillmarkCore::Running);
+}
+
 TEST_F(Queue, BatchesThatTheServiceDoesNotTakeSayWhy) {
     const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
@@ -811,7 +823,7 @@ TEST_F(Queue, MakesItsOwnEngine) {
     Reach(settings);
     CSOAPEngine without;
     EXPECT_EQ(without.Initialize(&*m_core), EngineMisconfigured);
-    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::NoQueueConnector)));
+    EXPECT_THAT(m_events.Take(), Contains(CMsg::Text(msg::NoQueueConnector) + " (engine-id -1)"));
 
     auto& create = *settings.GetSelfCreateEngineSetting();
     create.setActivated(true);

@@ -146,6 +146,10 @@ bool CBaseEngine::NeedsTANTransmission() const {
     return connector && connector->NeedsTANTransmition();
 }
 
+void CBaseEngine::AwaitFolder(const platform::Path& folder) const {
+    if (!folder.empty()) m_core->SetWaiting(true);
+}
+
 int CBaseEngine::RefuseRemoteSigning() const {
     m_core->LogEvent(event::Fatal, event::Configuration, CMsg::Text(msg::OnlySignsLocally));
     return EngineMisconfigured;

@@ -71,6 +71,9 @@ protected:
     Quillmark::Configuration::CConfiguration* GetConfig() const { return m_config.get(); }
     SignatureSettings& GetSignatureSettings() const { return m_documents->GetSettings(); }
 
+    // For a folder that is missing at the start. A network share may come later, so the host tries again; a
+    // folder without a name never comes.
+    void AwaitFolder(const platform::Path& folder) const;
     // For engines that sign with this server's own key only: what Start answers, with an event, where a
     // remote service is to sign.
     int RefuseRemoteSigning() const;

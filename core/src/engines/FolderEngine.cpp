@@ -60,6 +60,12 @@ bool FolderEngine::HasFolders(const Folders& folders, bool tell) {
     return found;
 }
 
+bool FolderEngine::FindFolders(const Folders& folders) {
+    for (const auto& [folder, complaint] : folders)
+        if (!filing::IsWritableFolder(folder)) AwaitFolder(folder);
+    return HasFolders(folders, true);
+}
+
 void FolderEngine::Complain(unsigned message) {
     GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(message));
 }

@@ -27,6 +27,7 @@ protected:
     // Each with what the operator is told when this server's user can't write to it.
     using Folders = std::vector<std::pair<platform::Path, unsigned>>;
     bool HasFolders(const Folders& folders, bool tell);
+    bool FindFolders(const Folders& folders);  // at the start
     void Complain(unsigned message);  // about the configuration
 
     bool IsBusy(const platform::SourceFile& file) { return m_busy.isBusy(file); }

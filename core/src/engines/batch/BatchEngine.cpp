@@ -47,9 +47,7 @@ int CBatchEngine::Initialize(IEngineHost* core) {
     m_task.document.setErrordir(text::fromPath(m_kind.error.native()));
     m_task.document.setBackupdir(text::fromPath(m_kind.backup.native()));
     m_isInPlace = platform::isSameFile(m_kind.input, m_kind.output);
-    const bool hasFolders = HasFolders(m_kind.folders, true);
-    if (hasFolders && !RepeatsItself()) return result;
-    if (!hasFolders && !m_kind.input.empty()) core->SetWaiting(true);  // a network share may come later
+    if (FindFolders(m_kind.folders) && !RepeatsItself()) return result;
     Complain(msg::BadFolders);
     return EngineMisconfigured;
 }

@@ -62,11 +62,7 @@ bool FilestoreEngine::CheckFolders() {
     Folders folders = {
         {m_input, msg::NoInputFolder}, {m_output, msg::NoOutputFolder}, {m_error, msg::NoErrorFolder}};
     if (backup) folders.emplace_back(m_backup, msg::NoBackupFolder);
-    bool sound = HasFolders(folders, true);
-    for (const auto& [folder, complaint] : folders)
-        if (!folder.empty() && !IsWritableFolder(folder))
-            GetCore()->SetWaiting(true);  // a network share may come later
-
+    bool sound = FindFolders(folders);
     const struct {
         bool mixed;
         unsigned complaint;

@@ -37,7 +37,7 @@ bool NetworkConnectorEngine::CheckPaths() {
         if (std::filesystem::is_directory(text::path(folder), error)) return true;
         logger.error("no folder: \"", text::path(folder), "\"");  // the message doesn't name it
         GetCore()->LogEvent(event::Error, event::Configuration, CMsg::Text(complaint));
-        if (!folder.empty()) GetCore()->SetWaiting(true);  // a network share may come later
+        AwaitFolder(text::path(folder));
         return false;
     };
     const bool input = exists(settings->GetInputdir(), msg::NoInputFolder);

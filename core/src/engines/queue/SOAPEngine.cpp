@@ -64,8 +64,16 @@ int CSOAPEngine::Initialize(IEngineHost* core) {
     }
     m_worker = std::make_unique<CSOAPEngineWorker>(*this, *m_settings);
     core->LogEvent(event::Success, event::Configuration, CMsg::Text(msg::QueueInitialized));
-    Leave();
-    return EngineSuccess;
+    if (filing::IsWritableFolder(m_spool)) {
+        Leave();
+        return EngineSuccess;
+    }
+    const wxString folder = text::fromPath(m_spool.native());
+    core->LogEvent(event::Fatal, event::Configuration, folder, CMsg::Format(msg::SpoolFolderMissing, folder));
+    AwaitFolder(m_spool);
+    // Other servers may see the folder and work there.
+    if (!m_settings->IsMultiEngineModus()) UpdateEngineStatus(QueueDatabase::Stopped);
+    return EngineMisconfigured;
 }
 
 void CSOAPEngine::Join() {
@@ -128,7 +136,9 @@ bool CSOAPEngine::RetrieveEngine() {
         if (create.isActivated()) m_settings->SetEngineId(FindOrCreateEngine(create));
         const QueueDatabase::Engine engine = m_database->UseEngine(m_settings->GetEngineId());
         if (!engine.name || !engine.spoolFolder) {
-            log(event::Fatal, {}, CMsg::Text(msg::NoQueueConnector));
+            log(event::Fatal, {},
+                CMsg::Text(msg::NoQueueConnector) +
+                    wxString::Format(" (engine-id %d)", m_settings->GetEngineId()));
             return false;
         }
         log(event::Success, *engine.spoolFolder,
@@ -172,16 +182,10 @@ int CSOAPEngine::FindOrCreateEngine(Quillmark::Configuration::CSOAPSelfCreateEng
 int CSOAPEngine::Start(bool silent, const wxString& pin) {
     const int result = CBaseEngine::Start(silent, pin);
     if (result != EngineSuccess) return result;
-    std::error_code error;
-    const bool hasSpool = std::filesystem::is_directory(m_spool, error);
-    if (!hasSpool || !m_worker) {
+    if (!m_worker) {
         CBaseEngine::Stop();
         Leave();
-        if (!m_worker) return EngineUnsupported;
-        const wxString folder = text::fromPath(m_spool.native());
-        GetCore()->LogEvent(event::Fatal, event::Configuration, folder,
-                            CMsg::Format(msg::SpoolFolderMissing, folder));
-        return EngineMisconfigured;
+        return EngineUnsupported;
     }
     Join();
     SaveSignCertToFile();
