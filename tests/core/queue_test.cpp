@@ -547,22 +547,46 @@ TEST_F(Queue, DocumentsOfRemoteSignersWaitForRoom) {
     ::unsetenv("TMPDIR");
 }
 
-// Its database gives up a statement for a row that a client has locked, or doesn't wait for it at all.
 TEST_F(Queue, LockedRowsHoldUpNoOthers) {
-    for (const auto& [state, severalServers] : {std::pair("57014", false), std::pair("55P03", true)}) {
-        SCOPED_TRACE(state);
+    for (const bool severalServers : {false, true}) {
+        SCOPED_TRACE(severalServers);
         const lab::TaskQueue tables(*s_postgres, m_home / "spool");
         constexpr int tasks = 14;
         for (int i = 1; i <= tasks; ++i) tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"));
-        Refuse("NEW.id > 2", state);
+        const auto frontEnd = std::async(std::launch::async, [this] {
+            Sql("BEGIN; UPDATE tasks SET reason = 'x' WHERE id > 2; SELECT pg_sleep(100)");
+        });
+        const std::string sleeping = "FROM pg_stat_activity WHERE wait_event = 'PgSleep'";
+        while (Sql("SELECT 1 " + sleeping).empty()) std::this_thread::sleep_for(10ms);
         ASSERT_NO_FATAL_FAILURE(Serve(severalServers));
         for (const int id : {1, 2}) EXPECT_THAT(Result(id), StartsWith("6|0|"));
         EXPECT_EQ(tables.count(QueueTask::Ready), tasks - 2);
-        TakeAll();
+        m_core->Stop();
+        Sql("SELECT pg_terminate_backend(pid) " + sleeping);
+        m_core->Start(true);
         EXPECT_TRUE(tables.finishes(tasks));
-        EXPECT_EQ(SignaturesIn(m_home / "spool/3.pdf"), 1);
+        for (const int id : {2, 3, 14})
+            EXPECT_EQ(SignaturesIn(m_home / "spool" / (std::to_string(id) + ".pdf")), 1) << id;
         m_core->Stop();
     }
+}
+
+TEST_F(Queue, DocumentsThatWaitHideNoOthers) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    tables.add(1, "a.pdf", "");
+    Sql("INSERT INTO tasks (id, engineid, statusid, localfilename) SELECT i, 7, 2, 'b.pdf' FROM "
+        "generate_series(2, 50) i");
+    m_core->LoadConfig(true);
+    Reach(*Settings(*m_core).GetSOAPDescriptor());
+    Settings(*m_core).GetSOAPDescriptor()->SetEngineId(7);
+    struct Engine : CSOAPEngine {
+        using DatabaseEngine::LetWait;
+    } engine;
+    ASSERT_EQ(engine.Initialize(&*m_core), EngineSuccess);
+    engine.LetWait(m_home / "spool/b.pdf");
+    const auto tasks = engine.NextTasks(10);
+    ASSERT_EQ(tasks.size(), 1u);
+    EXPECT_EQ(tasks[0].id, 1);
 }
 
 TEST_F(Queue, WaitsForItsSpoolFolder) {

@@ -23,6 +23,10 @@ const platform::Logger logger("Quillmark.Database");
 constexpr std::chrono::seconds timeToConnect{10}, timeForStatement{30};
 constexpr std::chrono::seconds grace{2};  // for the answer that it has given up
 
+// Others may keep many rows locked for long. When one was waited for in vain, the next ones get a moment each
+// for a while. Changes that are made together always give way at once: others may be waiting for them.
+constexpr std::chrono::milliseconds timeForLock = 3s, momentForLock = 100ms, hurryAfterLock = 30s;
+
 }
 
 std::string ConnectionText(const wxString& dsn, const wxString& user, const wxString& password) {
@@ -51,6 +55,10 @@ std::string StateOf(const std::exception& error) {
     return known ? reinterpret_cast<const char*>(known->odbc_error_code()) : "";
 }
 
+bool IsLocked(const std::exception& error) {
+    return StateOf(error) == "55P03";
+}
+
 }
 
 bool IsAway(const std::exception& error) {
@@ -64,7 +72,7 @@ bool IsAway(const std::exception& error) {
 
 bool IsOutOfTime(const std::exception& error) {
     const std::string state = StateOf(error);
-    return state == "HYT00" || state == "57014";  // PostgreSQL has one of its own
+    return state == "HYT00" || state == "57014" || IsLocked(error);  // PostgreSQL has states of its own
 }
 
 long long Integer(const Row& row, const std::string& column, long long missing) {
@@ -175,7 +183,19 @@ public:
             }
     }
 
+    // Other databases have limits of their own, and no common way to set them.
+    void WaitForLocks(std::chrono::milliseconds time) {
+        using Backend = soci::odbc_session_backend;
+        const auto& backend = static_cast<const Backend&>(*m_session.get_backend());
+        if (time == m_timeForLock || backend.get_database_product() != Backend::prod_postgresql) return;
+        m_session << "SET lock_timeout = " + std::to_string(time.count());
+        m_timeForLock = time;
+    }
+
+    std::chrono::milliseconds GetTimeForLock() const { return m_timeForLock; }
+
     void ExecuteTogether(const std::vector<Statement>& statements) {
+        WaitForLocks(momentForLock);
         m_session.begin();
         m_together = true;
         for (const Statement& statement : statements) Execute(statement.text, statement.values);
@@ -222,10 +242,14 @@ private:
     soci::session m_session;
     std::map<std::string, Prepared> m_prepared;
     bool m_together = false;
+    std::chrono::milliseconds m_timeForLock{};  // as the database was told; 0: no limit
 };
 
-Connection::Connection(wxString dsn, wxString user, wxString password)
-    : m_dsn(std::move(dsn)), m_user(std::move(user)), m_password(std::move(password)) {}
+Connection::Connection(wxString dsn, wxString user, wxString password, bool sharesRows)
+    : m_dsn(std::move(dsn)),
+      m_user(std::move(user)),
+      m_password(std::move(password)),
+      m_sharesRows(sharesRows) {}
 
 Connection::~Connection() {
     AwaitSent();
@@ -262,8 +286,10 @@ auto Connection::BeginInSession(Work work) {
                               return std::make_shared<Session>(source);
                           }),
                           Clock::now() + timeToConnect + grace);
-    return Begin([session = m_session, work = std::move(work)]() mutable {
+    const auto time = !m_sharesRows ? 0ms : Clock::now() < m_hurriesUntil ? momentForLock : timeForLock;
+    return Begin([session = m_session, time, work = std::move(work)]() mutable {
         const auto own = std::move(session);  // given back before anybody hears of the end
+        own->WaitForLocks(time);
         return work(*own);
     });
 }
@@ -275,12 +301,19 @@ auto Connection::Use(Work work) {
     try {
         return Await(BeginInSession(std::move(work)), Clock::now() + timeForStatement + grace);
     } catch (const std::exception& error) {
-        const std::string state = StateOf(error);
-        m_isLatin1 |=
-            state == "22P05" || state == "22007";  // PostgreSQL and MariaDB: its encoding lacks a character
-        Drop();
+        LearnFrom(error);
         throw;
     }
+}
+
+// Whoever works in its session next begins anew.
+void Connection::LearnFrom(const std::exception& error) {
+    const std::string state = StateOf(error);
+    // PostgreSQL and MariaDB: its encoding lacks a character
+    m_isLatin1 |= state == "22P05" || state == "22007";
+    if (IsLocked(error) && m_session && m_session->GetTimeForLock() == timeForLock)
+        m_hurriesUntil = Clock::now() + hurryAfterLock;
+    Drop();
 }
 
 // Also that may wait for an answer.
@@ -326,7 +359,7 @@ void Connection::AwaitSent() {
         Await(std::move(m_sent), m_sentBy);
     } catch (const std::exception& error) {
         logger.error("not written: ", ErrorText(error));
-        Drop();
+        LearnFrom(error);
     }
 }
 

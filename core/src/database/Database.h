@@ -43,7 +43,8 @@ using Value = std::variant<long long, std::string>;
 // statement then writes plainer ones. One that doesn't answer in time counts as away.
 class Connection {
 public:
-    Connection(wxString dsn, wxString user, wxString password);
+    // `sharesRows`: others change the same rows, so those that stay locked are left for later.
+    Connection(wxString dsn, wxString user, wxString password, bool sharesRows = false);
     ~Connection();
 
     void Open();  // only for those who want to know now
@@ -53,8 +54,8 @@ public:
     void Send(const std::string& statement, const std::vector<Value>& values);
     void Query(const std::string& statement, const std::vector<Value>& values,
                const std::function<void(const Row&)>& onRow);
-    // All that `work` executes, or nothing when this throws. It is sent at the end, in one go, so `work`
-    // doesn't learn how many rows were changed.
+    // All that `work` executes, or nothing when this throws, as for a row that somebody has locked just then.
+    // It is sent at the end, in one go, so `work` doesn't learn how many rows were changed.
     void Together(const std::function<void()>& work);
 
     // Who ends can't wait long: all that is still asked for, now or later, has this time altogether. May be
@@ -78,9 +79,11 @@ private:
     template <class Work>
     auto Use(Work work);
     void AwaitSent();
+    void LearnFrom(const std::exception& error);
     void Drop();
 
     const wxString m_dsn, m_user, m_password;
+    const bool m_sharesRows;
     std::recursive_mutex m_mutex;
     std::unique_ptr<AbandonableThread> m_thread;
     std::shared_ptr<Session> m_session;  // also the thread's, while it works
@@ -88,7 +91,8 @@ private:
     std::future<void> m_sent;
     Clock::time_point m_sentBy{};  // then it counts as away
     std::atomic<Clock::time_point> m_end = Clock::time_point::max();
-    bool m_isLatin1 = false;  // it may lack other characters
+    Clock::time_point m_hurriesUntil{};  // since rows were locked
+    bool m_isLatin1 = false;             // it may lack other characters
 };
 
 }

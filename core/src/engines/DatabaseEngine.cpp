@@ -66,7 +66,7 @@ bool DatabaseEngine::IsWaiting(const Path& file, bool needsRoom) {
             found->second.GoOn({});
             return true;
         }
-        m_waiting.erase(found);
+        if (size) m_waiting.erase(found);  // else its next pause is longer
     }
     return false;
 }
@@ -187,8 +187,9 @@ void DatabaseEngine::ReportResults() {
             logger.error("results are reported one by one: ", database::ErrorText(error));
         }
     bool away = false;  // each attempt to reach it may take minutes
+    const auto start = Clock::now();
+    constexpr auto refused = Clock::time_point::max();
     std::erase_if(m_finished, [&](Document& document) {
-        const auto start = Clock::now();
         if (away || start < document.nextReport) return false;
         try {
             document.report(document.result);
@@ -197,10 +198,13 @@ void DatabaseEngine::ReportResults() {
         } catch (const std::exception& error) {
             logger.error("a result waits for the database: ", database::ErrorText(error));
             away = database::IsAway(error);
-            document.nextReport = Clock::now() + shareOfOthers * (Clock::now() - start);
+            document.nextReport = refused;
             return false;
         }
     });
+    const auto now = Clock::now();
+    for (Document& document : m_finished)
+        if (document.nextReport == refused) document.nextReport = now + shareOfOthers * (now - start);
     // Others may go on with the rest: what was signed is told by its claims.
     if (GetState() == EngineStopped) m_finished.clear();
 }

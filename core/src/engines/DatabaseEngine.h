@@ -20,8 +20,8 @@ protected:
 
     // What the database may take for the last words of an engine that stops.
     static constexpr std::chrono::seconds farewell{10};
-    // What the database refuses may have taken long, as for a row that somebody has locked. All others get
-    // ten times that.
+    // What the database refuses may have taken long, as for rows that somebody has locked. All others get ten
+    // times that.
     static constexpr int shareOfOthers = 10;
 
     // All changes of rows that `reports` makes, or none.
@@ -48,7 +48,7 @@ protected:
     }
     // Its row isn't up to date, so it must not be taken for a new one.
     bool IsUnreported(long long task) const;
-    // Those that the database may name again though it isn't their turn.
+    // Documents and folders that the database may name again though it isn't their turn.
     size_t CountWaiting() const;
     // Who needs no room has its copy already.
     bool IsWaiting(const platform::Path& file, bool needsRoom = true);

@@ -57,7 +57,7 @@ int CQmProEngine::Initialize(IEngineHost* core) {
     const int result = CBaseEngine::Initialize(core);
     m_settings = GetConfig()->GetQMProDescriptor();
     auto connection = std::make_unique<database::Connection>(m_settings->GetDSN(), m_settings->GetUser(),
-                                                             m_settings->GetPassword());
+                                                             m_settings->GetPassword(), true);
     try {
         connection->Open();
     } catch (const std::exception& error) {

@@ -69,7 +69,7 @@ int StepAfter(int status) {
 }
 
 QueueDatabase::QueueDatabase(const CSOAPNodeDescriptor& settings, bool remote)
-    : m_connection(settings.GetDSN(), settings.GetUser(), settings.GetPassword()), m_remote(remote) {}
+    : m_connection(settings.GetDSN(), settings.GetUser(), settings.GetPassword(), true), m_remote(remote) {}
 
 int QueueDatabase::ReadVersion() {
     m_connection.Query("SELECT dbversion FROM dbinfo", {},

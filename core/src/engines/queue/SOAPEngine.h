@@ -44,6 +44,7 @@ private:
     bool SaveSignCertToFile();
     bool DeleteSignCertFile();
 
+    std::vector<QueueTask> ReadyTasks(int limit);
     std::vector<QueueTask> AbandonedTasks();
     // False: another server has it.
     bool Take(QueueTask& row, TaskClaim& claim);

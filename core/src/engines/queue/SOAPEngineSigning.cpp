@@ -35,15 +35,24 @@ wxString Companion(const Path& spool, const wxString& name) {
 
 std::vector<QueueTask> CSOAPEngine::NextTasks(int limit) {
     std::vector<QueueTask> tasks = NextRemoteSteps(limit);
-    std::vector<QueueTask> ready = m_database->SelectTasks(QueueTask::Ready, limit + int(CountWaiting()));
-    DropWaiting(ready);
-    if (ready.size() > size_t(limit)) ready.resize(size_t(limit));
-    std::ranges::move(ready, std::back_inserter(tasks));
+    std::ranges::move(ReadyTasks(limit), std::back_inserter(tasks));
     if (Clock::now() >= m_nextLookForAbandoned)
         std::ranges::move(AbandonedTasks(), std::back_inserter(tasks));
     if (Clock::now() >= m_nextTidying) Tidy();
     DropWaiting(tasks);
     return tasks;
+}
+
+// The newest may all have to wait, and each document or folder that waits may have many rows.
+std::vector<QueueTask> CSOAPEngine::ReadyTasks(int limit) {
+    for (int rows = limit + int(CountWaiting());; rows *= 2) {
+        std::vector<QueueTask> tasks = m_database->SelectTasks(QueueTask::Ready, rows);
+        const bool areAll = tasks.size() < size_t(rows);
+        DropWaiting(tasks);
+        if (!areAll && tasks.size() < size_t(limit) && !IsWaiting(m_spool / "any")) continue;
+        if (tasks.size() > size_t(limit)) tasks.resize(size_t(limit));
+        return tasks;
+    }
 }
 
 // If it lies in the spool folder.
