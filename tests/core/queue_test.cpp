@@ -589,6 +589,18 @@ TEST_F(Queue, DocumentsThatWaitHideNoOthers) {
     EXPECT_EQ(tasks[0].id, 1);
 }
 
+TEST_F(Queue, DocumentsShareTheSyncsOfABusyDisk) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    constexpr int tasks = 30;
+    for (int i = 1; i <= tasks; ++i) tables.add(i, std::to_string(i) + ".pdf", lab::onePagePdf("page"));
+    lab::millisecondsForSync = 600;
+    const int before = lab::syncs;
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    EXPECT_TRUE(tables.finishes(tasks));
+    EXPECT_LT(lab::syncs - before, tasks / 2);
+    lab::millisecondsForSync = 0;
+}
+
 TEST_F(Queue, WaitsForItsSpoolFolder) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
     fs::rename(m_home / "spool", m_home / "away");

@@ -136,13 +136,19 @@ void DatabaseEngine::Judge(Document& document, Size size) {
 
 void DatabaseEngine::Add(Document document) {
     m_finished.push_back(std::move(document));
-    if (m_finished.size() >= mostUnfinished || Clock::now() >= m_written + longestUnfinished)
-        FinishDocuments();
+    const auto news = size_t(std::ranges::count_if(m_finished, &Document::isNews));
+    if (news >= mostUnfinished || Clock::now() >= m_written + longestUnfinished) FinishDocuments();
 }
 
 void DatabaseEngine::FinishDocuments() {
-    m_written = Clock::now();
-    if (m_finished.empty()) return;
+    if (!m_finished.empty()) {
+        PlaceDocuments();
+        ReportResults();
+    }
+    m_written = Clock::now();  // not before: a busy disk takes longer than documents may wait
+}
+
+void DatabaseEngine::PlaceDocuments() {
     // A signed copy replaces its source, so it must be whole on the disk before.
     const bool whole = platform::SyncTogether::settle();
     std::vector<Document*> placed;
@@ -169,7 +175,6 @@ void DatabaseEngine::FinishDocuments() {
             document->result.result = Failed;
             document->result.message = CMsg::Text(msg::CopyNotPlaced);
         }
-    ReportResults();
 }
 
 // In one go, which takes the database hardly longer than one alone. After a failure each is told for itself.

@@ -74,6 +74,7 @@ private:
 
         void GoOn(Clock::duration atLeast);
     };
+    void PlaceDocuments();
     void ReportResults();
     // To sign a document in its place.
     bool HasRoom(const platform::Path& file, const Size& size) const;
