@@ -389,20 +389,32 @@ TEST_F(Queue, ServersOutlastTheirDatabaseButNotAWrongConfiguration) {
     EXPECT_EQ(server.stop(SIGTERM), 0);
 }
 
-// A result that the database refuses is told later; the document is not signed again meanwhile.
+// A result that the database refuses is told later; the document is not signed again meanwhile, unless a
+// client has put another one in its place.
 TEST_F(Queue, SignsOnceWhatTheDatabaseDoesNotTakeBack) {
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
     Refuse("TRUE", "P0001");
     CSOAPEngineWorker::second = 50ms;
+    const fs::path spool = m_home / "spool";
     tables.add(1, "a.pdf", lab::onePagePdf("page"));
+    tables.add(2, "b.pdf", lab::onePagePdf("older"));
+    tables.add(3, "c.txt", "older");
     ASSERT_NO_FATAL_FAILURE(Serve());
-    for (int i = 0; SignaturesIn(m_home / "spool/a.pdf") == 0 && i < 1000; ++i)
-        std::this_thread::sleep_for(10ms);
+    const auto areSigned = [&] {
+        return SignaturesIn(spool / "a.pdf") > 0 && SignaturesIn(spool / "b.pdf") > 0 &&
+               fs::exists(spool / "c.txt.p7s");
+    };
+    for (int i = 0; !areSigned() && i < 1000; ++i) std::this_thread::sleep_for(10ms);
     std::this_thread::sleep_for(500ms);
     EXPECT_EQ(Row(1), "2\n");
+    lab::writeFile(spool / "b.pdf", platform::bytesOf(lab::onePagePdf("newer")));
+    lab::writeFile(spool / "c.txt", platform::bytesOf("newer"));
     TakeAll();
-    EXPECT_THAT(Result(1), StartsWith("6|0|"));
-    EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
+    for (const int id : {1, 2, 3}) EXPECT_THAT(Result(id), StartsWith("6|0|"));
+    EXPECT_EQ(SignaturesIn(spool / "a.pdf"), 1);
+    EXPECT_EQ(SignaturesIn(spool / "b.pdf"), 1);
+    EXPECT_THAT(Text(spool / "b.pdf"), HasSubstr("newer"));
+    EXPECT_TRUE(lab::cmsVerifies(spool / "c.txt.p7s", spool / "c.txt"));
 }
 
 // The row can't say so when the server ends.

@@ -104,8 +104,12 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
         return;
     }
     // Two tasks for one document: the second signs what the first has made of it.
-    if (std::ranges::any_of(m_finished, [&](const Document& other) { return other.staged.source == source; }))
+    const auto isSame = [&](const Document& other) { return other.file.native() == file.native(); };
+    if (std::ranges::any_of(m_finished, isSame)) {
         FinishDocuments();
+        for (Document& other : m_finished)
+            if (isSame(other)) other.placed.reset();  // it isn't a client's
+    }
     try {
         SignStaged(&task, &result, document.staged);
     } catch (const std::exception& error) {  // such as a file larger than the memory
@@ -135,6 +139,7 @@ void DatabaseEngine::Judge(Document& document, Size size) {
 }
 
 void DatabaseEngine::Add(Document document) {
+    if (IsSigned(document.result) && !document.staged) document.placed = platform::fileFacts(document.file);
     m_finished.push_back(std::move(document));
     const auto news = size_t(std::ranges::count_if(m_finished, &Document::isNews));
     if (news >= mostUnfinished || Clock::now() >= m_written + longestUnfinished) FinishDocuments();
@@ -156,6 +161,7 @@ void DatabaseEngine::PlaceDocuments() {
         if (!document.staged) continue;
         if (!whole) document.result.result = LeftInPlace;
         if (whole && Place(document.staged, &document.result) == EngineSuccess) {
+            document.placed = platform::fileFacts(document.file);
             placed.push_back(&document);
             continue;
         }
@@ -177,8 +183,27 @@ void DatabaseEngine::PlaceDocuments() {
         }
 }
 
+// A client may have put another document in the place of a signed one before its row says so. Some file
+// systems change the other facts of a file that nobody has touched, so what was written itself is known by
+// its size.
+bool DatabaseEngine::IsReplaced(const Document& document) {
+    const auto now = platform::fileFacts(document.file);
+    if (!now || !document.placed) return false;
+    const wxString& written = document.result.signedFile;
+    const bool isOurs = written.empty() || text::path(written) == document.file;
+    return now->size != document.placed->size ||
+           (!isOurs && now->modifiedNanoseconds != document.placed->modifiedNanoseconds);
+}
+
 // In one go, which takes the database hardly longer than one alone. After a failure each is told for itself.
 void DatabaseEngine::ReportResults() {
+    for (Document& document : m_finished) {
+        if (!IsReplaced(document)) continue;
+        logger.info(document.file.native(), " is another document by now, which is signed anew");
+        document.result = {};
+        document.result.result = LeftInPlace;
+        document.placed.reset();
+    }
     const auto others = std::ranges::partition(m_finished, &Document::isNews);
     const std::ranges::subrange news(m_finished.begin(), others.begin());
     // Reports of remote signatures end the claims of their batches.

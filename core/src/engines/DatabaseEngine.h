@@ -38,6 +38,7 @@ protected:
         SignResultDescriptor result{};
         std::function<void(const SignResultDescriptor&)> report{};  // into the row; throws when that fails
         StagedDocument staged{};
+        std::optional<platform::FileFacts> placed{};  // what `file` was when it was signed
         Clock::time_point nextReport{};
 
         bool isNews() const { return nextReport == Clock::time_point(); }  // to its row
@@ -75,6 +76,7 @@ private:
         void GoOn(Clock::duration atLeast);
     };
     void PlaceDocuments();
+    static bool IsReplaced(const Document& document);
     void ReportResults();
     // To sign a document in its place.
     bool HasRoom(const platform::Path& file, const Size& size) const;
