@@ -267,6 +267,7 @@ private:
 
     // PdfObjects.cpp
     bool RetrieveObjects();
+    bool HoldsUnlistedObjects() const;
     bool NeedsLostObjects() const;
     size_t FindObjectEnd(size_t begin) const;
     std::optional<size_t> ReadLength(const CPdfObj& obj) const;

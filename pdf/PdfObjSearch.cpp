@@ -7,7 +7,7 @@
 namespace {
 constexpr size_t npos = std::string_view::npos;
 
-bool isSpaceChar(char c) {
+constexpr bool isSpaceChar(char c) {
     return CTokHelp::isWhitespace(c) || c == '\0';
 }
 

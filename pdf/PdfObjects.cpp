@@ -159,9 +159,21 @@ bool CPdf::RetrieveObjects() {
         }
     }
     DebugShowObjectInfo();
+    m_isIncomplete = m_isIncomplete && HoldsUnlistedObjects();
     // Viewers that look for a lost object rebuild the table and show the document, but not what we would make
     // of it. Some programs leave entries behind that nobody looks for.
     return (m_lost.empty() && !m_isIncomplete) || !NeedsLostObjects();
+}
+
+// Programs that write a document anew may leave the old /Prev in it, and references to what they left out.
+bool CPdf::HoldsUnlistedObjects() const {
+    const std::string_view text = m_content;
+    for (size_t pos = text.find("obj"); pos != npos; pos = text.find("obj", pos + 3)) {
+        const size_t begin = numbersBefore(text, pos);
+        const auto header = begin == npos ? std::nullopt : numbers::objectHeader(text.substr(begin));
+        if (header && !IsListed(header->objNum)) return true;
+    }
+    return false;
 }
 
 // Whether one of them can be reached from the trailer.

@@ -80,15 +80,15 @@ bool isDamaged(const CPdfObj& obj, std::string_view key) {
 // page without its text, which viewers that repair the file still show.
 bool namesObjects(std::string_view value) {
     value = CPdfHelper::StripBrackets(value, '[', ']');
-    while (!value.empty()) {
+    while (true) {
+        numbers::skipSpace(value);
+        if (value.empty()) return true;
         if (value.starts_with("null")) {
             value.remove_prefix(4);
         } else if (!numbers::takeReference(value)) {
             return false;
         }
-        numbers::skipSpace(value);
     }
-    return true;
 }
 }
 

@@ -17,7 +17,7 @@ void CPdf::SetPdfObjArrayData(const XRefItem& item) {
     if (number >= m_listed.size()) m_listed.resize(number + 1);
     if (m_listed[number]) return;
     m_listed[number] = true;
-    if (item.offset < 0) m_lost.insert(static_cast<int>(item.objNum));
+    if (item.inUse && item.offset < 0) m_lost.insert(static_cast<int>(item.objNum));
     // Objects of a higher generation are never loaded, nor those that should lie behind the file's end.
     if (!item.inUse || item.genNumber != 0 || item.offset < 0 ||
         item.offset >= static_cast<int64_t>(m_content.size()))

@@ -166,6 +166,16 @@ TEST(PdfReader, OnlyObjectsThatAreNamedMustBeInTheirPlace) {
     }
 }
 
+// Programs that write a document anew leave such things in it, which no viewer minds.
+TEST(PdfReader, LeftoversDoNoHarm) {
+    std::string file =
+        samples::pdf({"<</Type/Catalog/Pages 2 0 R/X 9 0 R>>", "<</Type/Pages/Kids[ null 3 0 R ]>>",
+                      "<</Type/Page/Parent 2 0 R/Contents[ %\n ]>>"});
+    EXPECT_EQ(openBytes(file.insert(file.rfind(">>"), "/Prev 20")), 0);
+    // Here the missing section had the object.
+    EXPECT_EQ(openBytes(file + "9 0 obj\n(lost)\nendobj\n"), -1018);
+}
+
 TEST(PdfReader, NumbersNewObjectsFromASoundSize) {
     std::string file = onePage();
     file.replace(file.rfind("/Size 6"), 7, "/Size 2147483647");
