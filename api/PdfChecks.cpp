@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <cstring>
+#include <map>
 
 #include "api/CheckReport.h"
 #include "crypto/CertRecord.h"
@@ -147,9 +148,16 @@ int CheckSignatures(const char* path, uint32_t checks, uint32_t revocation, cons
         const auto options = checkOptions(checks, revocation, revocationLocation);
         int result = error ? error : count ? 0 : none;
         std::string text = error ? "" : countText(count) + (count ? "" : nothingToCheck);
+        // One that is shown on every page is checked once.
+        std::map<const CPdfSignedFile::Signature*, std::pair<int, std::string>> checked;
         for (int i = 0; i < count; ++i) {
-            std::string one;
-            const int found = checkSignature(file, i, options, Report::pdf, one);
+            const auto [known, isNew] = checked.try_emplace(file.find(i));
+            auto& [found, one] = known->second;
+            if (isNew) {
+                found = checkSignature(file, i, options, Report::pdf, one);
+            } else if (!one.empty() && found != PdfError::noPkcs1Value) {
+                one = api::checkReport(Report::pdf, found, i);  // with its own number
+            }
             // Findings add up; the bits of an error are none.
             if (!api::isError(result)) result = api::isError(found) ? found : result | found;
             text += one;

@@ -176,6 +176,12 @@ bool CSignatureInfoItem::CheckPerson() const {
     return m_signerName.IsSameAs(name, false) || m_signerName.IsSameAs(written, false);
 }
 
+size_t CSignatureInfoItem::sizeInReport() const {
+    constexpr size_t frame = 2'000;
+    const wxString texts = m_reason + m_location + m_signerName + m_signerContact + m_subFilter + m_dateText;
+    return sizeof(wxChar) * (frame + texts.length() + (m_signer ? m_signer->der().size() : 0));
+}
+
 std::shared_ptr<CSignatureInfoItem> CSignatureInfoItem::ofPdf(CPdf& pdf, int index, const File& document,
                                                               const CVerificationDescriptor& settings) {
     std::array<std::string_view, 2> covered;
@@ -230,6 +236,7 @@ CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDe
         const auto [place, isNew] = known.try_emplace(pdf.GetFirstWithSameSignature(i));
         if (isNew) place->second = CSignatureInfoItem::ofPdf(pdf, i, document, settings);
         if (place->second) {
+            if (!isNew) pdf.Spend(place->second->sizeInReport());
             const std::shared_ptr<CSignatureInfoItem> item(new CSignatureInfoItem(*place->second));
             item->m_number = i;
             found.m_items.push_back(item);

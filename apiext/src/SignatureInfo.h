@@ -98,6 +98,8 @@ private:
     // Null when its ranges are wrong.
     static std::shared_ptr<CSignatureInfoItem> ofPdf(CPdf& pdf, int index, const File& document,
                                                      const CVerificationDescriptor& settings);
+    // Roughly. Reports describe a signature at each place that shows it.
+    size_t sizeInReport() const;
     static wxString inPairs(platform::ByteView digest);
     void takeMessage(platform::Bytes message, const CVerificationDescriptor& settings);
     void compareWith(const CordelCrypto::CPKCS7::Digests& digestOfDocument);

@@ -626,27 +626,31 @@ TEST_F(Verification, OneSignatureOfMany) {
     EXPECT_FALSE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 2));
 }
 
-// Some programs show their signature on every page. It is read once for all of these places.
-TEST_F(Verification, OneSignatureOnFourHundredPages) {
-    std::string pdf = lab::signedPdf("adbe.pkcs7.detached", "", [](const std::string& bytes) {
+// Some programs show their signature on every page. It is read once for all of these places, but reports
+// describe it at each: a small file must not ask for gigabytes of them.
+TEST_F(Verification, OneSignatureAtManyPlaces) {
+    const std::string once = lab::signedPdf("adbe.pkcs7.detached", "", [](const std::string& bytes) {
         cms("p256", {}, bytes);
         return lab::readFile(file("message"));
     });
-    const std::string last = std::to_string(std::stoi(pdf.substr(pdf.rfind("startxref") + 10)));
-    std::string table = "xref\n6 399\n";
-    for (int i = 6; i < 405; ++i) {
-        table += wxString::Format("%010zu 00000 n \n", pdf.size()).ToStdString();
-        pdf += std::to_string(i) + " 0 obj\n<</FT/Sig/V 5 0 R>>\nendobj\n";
+    const std::string last = std::to_string(std::stoi(once.substr(once.rfind("startxref") + 10)));
+    for (const auto& [places, error] : {std::pair(400, 0), std::pair(20'000, -1018)}) {
+        std::string pdf = once, table = wxString::Format("xref\n6 %d\n", places - 1).ToStdString();
+        for (int i = 6; i < places + 5; ++i) {
+            table += wxString::Format("%010zu 00000 n \n", pdf.size()).ToStdString();
+            pdf += std::to_string(i) + " 0 obj\n<</FT/Sig/V 5 0 R>>\nendobj\n";
+        }
+        const std::string start = std::to_string(pdf.size());
+        pdf += table + "trailer\n<</Size " + std::to_string(places + 5) + "/Root 1 0 R/Prev " + last +
+               ">>\nstartxref\n" + start + "\n%%EOF\n";
+        const wxString name = write("many.pdf", pdf);
+        const std::clock_t begin = std::clock();
+        EXPECT_EQ(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, places - 1), error == 0);
+        const auto result = m_provider.CheckEmbeddedSignatures(CInputDescriptor(name), all());
+        EXPECT_EQ(result->getErrorCode(), error);
+        EXPECT_EQ(result->getSignatureCount(), error ? 0 : places);
+        EXPECT_LT(std::clock() - begin, 2 * lab::second);
     }
-    const std::string start = std::to_string(pdf.size());
-    pdf += table + "trailer\n<</Size 405/Root 1 0 R/Prev " + last + ">>\nstartxref\n" + start + "\n%%EOF\n";
-    const wxString name = write("many.pdf", pdf);
-    const std::clock_t begin = std::clock();
-    EXPECT_TRUE(CSignatureProvider::CheckEmbeddedSignatureIntegrity(name, 399));
-    const auto result = m_provider.CheckEmbeddedSignatures(CInputDescriptor(name), all());
-    EXPECT_EQ(result->getErrorCode(), 0);
-    EXPECT_EQ(result->getSignatureCount(), 400);
-    EXPECT_LT(std::clock() - begin, 2 * lab::second);
 }
 
 namespace {
