@@ -190,6 +190,18 @@ bool openWithViewer(const Path& file) {
     std::string program = "xdg-open", name = file;
     char* const arguments[] = {program.data(), name.data(), nullptr};
     pid_t child = 0;
+std::string shortName(const std::string& name, size_t most) {
+    constexpr size_t longestExtension = 20, longestCharacter = 4;
+    if (name.size() <= most) return name;
+    std::string extension = Path(name).extension();
+    if (extension.size() > longestExtension) extension.clear();
+    const size_t cut = most - extension.size();
+    // In UTF-8 the later octets of a character begin with the bits 10. Other names are cut where it is.
+    size_t start = cut;
+    while ((name[start] & 0xC0) == 0x80 && cut - start < longestCharacter) --start;
+    return name.substr(0, (name[start] & 0xC0) == 0xC0 ? start : cut) + extension;
+}
+
     int status = -1;
     return ::posix_spawnp(&child, program.c_str(), nullptr, nullptr, arguments, environ) == 0 &&
            ::waitpid(child, &status, 0) == child && status == 0;

@@ -156,6 +156,11 @@ std::optional<FileFacts> fileFacts(const Path& file);
 std::optional<FileFacts> fileFacts(int openFile);
 bool isReadable(const Path& file);
 bool isSameFile(const Path& a, const Path& b);  // also for targets that do not exist yet
+// A file name of at most so many octets, cut between two characters, with its extension. The usual length
+// leaves room for what hidden names add: file systems take 255 octets, or as many UTF-16 units, which are
+// never more.
+std::string shortName(const std::string& name, size_t most = 200);
+
 
 // '/' and '\' both separate folders in what peers and settings hand in; we write '/'.
 std::string joinPath(std::string_view folder, std::string_view name);

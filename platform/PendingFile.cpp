@@ -141,9 +141,8 @@ bool PendingFile::writeNow(ByteView data) {
 
 std::string PendingFile::hiddenName() const {
     static std::atomic<unsigned> count{0};
-    return target_.parent_path() /
-           ("." + target_.filename().string().substr(0, 200) + "." + std::to_string(::getpid()) + "-" +
-            std::to_string(++count) + ".processing");
+    return target_.parent_path() / ("." + shortName(target_.filename()) + "." + std::to_string(::getpid()) +
+                                    "-" + std::to_string(++count) + ".processing");
 }
 
 bool PendingFile::linkAs(const Path& name) {

@@ -21,8 +21,8 @@ Path nameBefore(const std::string& hidden, uint64_t inode) {
 
 // Where its name is taken again, the other one of two new documents gets a name of its own.
 void putBack(const Path& folder, const std::string& hidden, const Path& name, uint64_t inode) {
-    const std::string other =
-        name.stem().native().substr(0, 200) + "-" + std::to_string(inode) + name.extension().native();
+    const Path kept = shortName(name);
+    const std::string other = kept.stem().native() + "-" + std::to_string(inode) + kept.extension().native();
     if (!moveNoReplace(folder / hidden, folder / name)) moveNoReplace(folder / hidden, folder / other);
 }
 
@@ -30,7 +30,7 @@ void putBack(const Path& folder, const std::string& hidden, const Path& name, ui
 
 Path hiddenName(const Path& file, uint64_t inode) {
     const std::string name = file.filename(), ending = endingOf(inode);
-    return file.parent_path() / (name.ends_with(ending) ? name : "." + name.substr(0, 200) + ending);
+    return file.parent_path() / (name.ends_with(ending) ? name : "." + shortName(name) + ending);
 }
 
 void putBackHidden(const Path& folder) {

@@ -238,3 +238,21 @@ TEST(Paths, JoinAndSplitWithBothSeparators) {
 }
 
 }
+// Many file servers refuse names with half a character, but those of older systems aren't UTF-8 at all.
+TEST(Paths, LongNamesAreCutBetweenCharacters) {
+    const auto times = [](int count, const std::string& text) {
+        std::string all;
+        while (count-- > 0) all += text;
+        return all;
+    };
+    const std::pair<std::string, std::string> names[] = {
+        {times(100, "\u00fc"), times(100, "\u00fc")},
+        {"x" + times(100, "\u00fc"), "x" + times(99, "\u00fc")},
+        {times(60, "\U0001F600") + ".pdf", times(49, "\U0001F600") + ".pdf"},
+        {"xy" + times(60, "\U0001F600") + ".pdf", "xy" + times(48, "\U0001F600") + ".pdf"},
+        {times(240, "\xfc") + ".pdf", times(196, "\xfc") + ".pdf"},
+        {times(240, "\xa4"), times(200, "\xa4")},
+        {"a." + times(220, "b"), "a." + times(198, "b")}};
+    for (const auto& [name, cut] : names) EXPECT_EQ(shortName(name), cut);
+}
+

@@ -96,6 +96,8 @@ bool filing::CanWrite(const platform::TargetFile& place, uint64_t size) {
 }
 
 platform::Path filing::Numbered(platform::Path file, int number) {
+    constexpr size_t withRoomForIt = 240;
+    file.replace_filename(platform::shortName(file.filename(), withRoomForIt));
     return file.replace_filename(file.stem().native() + " (" + std::to_string(number) + ")" +
                                  file.extension().native());
 }

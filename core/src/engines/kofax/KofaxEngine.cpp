@@ -25,7 +25,7 @@ constexpr size_t tooLarge = SIZE_MAX;  // in place of the number of invalid entr
 
 // The batch class comes from outside: it must neither lead to another folder nor hide the file.
 std::string SpoolName(std::string_view name) {
-    std::string batchClass(name.substr(0, 200));
+    std::string batchClass = platform::shortName(std::string(name), 180);
     std::replace_if(
         batchClass.begin(), batchClass.end(), [](char c) { return c == '/' || c == '\\' || c == '\0'; }, '_');
     if (batchClass.starts_with('.')) batchClass.front() = '_';
