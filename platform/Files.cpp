@@ -32,12 +32,13 @@ bool isHidden(const std::string& path) {
     return path[path.rfind('/') + 1] == '.';
 }
 
-bool isOnShare(int openFile) {
-    constexpr uint32_t smb = 0x517B, cifs = 0xFF534D42, smb2 = 0xFE534D42;
-    struct statfs facts;
-    if (::fstatfs(openFile, &facts) != 0) return false;
-    const uint32_t type = uint32_t(facts.f_type);
-    return type == NFS_SUPER_MAGIC || type == smb || type == cifs || type == smb2;
+// For file systems that know no other way: an empty file keeps the place for a moment.
+bool moveToNewFile(const Path& from, const Path& to) {
+    if (!createExclusive(to)) return false;
+    if (::rename(from.c_str(), to.c_str()) == 0) return syncFolder(to.parent_path());
+    const int problem = errno;
+    ::unlink(to.c_str());
+    return fail(problem);
 }
 
 }
@@ -59,8 +60,9 @@ bool moveNoReplace(const Path& from, const Path& to) {
         return syncFolder(to.parent_path());
     if (errno == EINVAL || errno == ENOSYS) {
         // A file system without that flag: a second name refuses an existing one just as well.
-        if (::link(from.c_str(), to.c_str()) != 0) return false;
-        return ::unlink(from.c_str()) == 0 && syncFolder(to.parent_path());
+        if (::link(from.c_str(), to.c_str()) == 0)
+            return ::unlink(from.c_str()) == 0 && syncFolder(to.parent_path());
+        return errno != EEXIST && moveToNewFile(from, to);
     }
     if (errno != EXDEV) return false;
     PendingFile out(to, modeOf(from, folderMode));
@@ -100,12 +102,24 @@ Writer writerOf(int openFile) {
         return true;
     }();
     (void)ignoresSigio;
-    // A read lease is refused with EAGAIN while the file is open for writing anywhere. Other errors say
-    // nothing about that, nor does this one on a share whose server hasn't handed the file over to us.
-    if (::fcntl(openFile, F_SETLEASE, F_RDLCK) != 0)
-        return errno == EAGAIN && !isOnShare(openFile) ? Writer::some : Writer::unknown;
-    ::fcntl(openFile, F_SETLEASE, F_UNLCK);
-    return Writer::none;
+    // A read lease is refused with EAGAIN while the file is open for writing. Other errors tell nothing.
+    const bool isGiven = ::fcntl(openFile, F_SETLEASE, F_RDLCK) == 0;
+    if (!isGiven && errno != EAGAIN) return Writer::unknown;
+    if (isGiven) ::fcntl(openFile, F_SETLEASE, F_UNLCK);
+    constexpr uint32_t smb = 0x517B, cifs = 0xFF534D42, smb2 = 0xFE534D42, fuse = 0x65735546;
+    struct statfs facts;
+    switch (::fstatfs(openFile, &facts) == 0 ? uint32_t(facts.f_type) : 0) {
+        case smb:
+        case cifs:
+        case smb2:  // it depends on what the file server has handed over to us
+            return Writer::unknown;
+        case fuse:  // tells of writers on this machine only
+            return isGiven ? Writer::unknown : Writer::some;
+        case NFS_SUPER_MAGIC:  // its server gives it when nobody writes, and may have other reasons not to
+            return isGiven ? Writer::none : Writer::unknown;
+        default:
+            return isGiven ? Writer::none : Writer::some;
+    }
 }
 
 bool isBusy(const Path& file) {
