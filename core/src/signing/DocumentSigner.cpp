@@ -170,15 +170,20 @@ std::function<void()> DocumentSigner::SuccessReport(const wxString& source,
 
 void DocumentSigner::TidyDaily(const TaskDocumentDescriptor& document, std::chrono::hours firstAfter) {
     const platform::Path target = text::path(document.getDestfile());
-    const auto first = steady_clock::now() + firstAfter;
-    steady_clock::time_point& next = m_nextTidying.try_emplace(target.parent_path(), first).first->second;
-    if (steady_clock::now() < next) return;
+    const auto now = steady_clock::now();
+    if (now >= m_nextForgetting) {
+        std::erase_if(m_nextTidying, [&](const auto& entry) { return entry.second + abandoned < now; });
+        m_nextForgetting = now + std::chrono::hours(24);
+    }
+    steady_clock::time_point& next =
+        m_nextTidying.try_emplace(target.parent_path(), now + firstAfter).first->second;
+    if (now < next) return;
     const std::pair<wxString, wxString> written[] = {{document.getDestdir(), document.getDestfile()},
                                                      {document.getBackupdir(), document.getBackupfile()},
                                                      {document.getErrordir(), document.getErrorfile()}};
     for (const auto& [folder, file] : written)
         if (!folder.empty()) DropAbandoned(filing::PlaceOf(folder, text::path(file)).beside(""), abandoned);
-    next = steady_clock::now() + std::chrono::hours(24);
+    next = now + std::chrono::hours(24);
 }
 
 SigningOutcome DocumentSigner::Place(StagedDocument& staged, SignResultDescriptor& result) {

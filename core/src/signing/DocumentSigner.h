@@ -80,4 +80,5 @@ private:
     ImageConverter m_converter;
     std::map<platform::Path, std::chrono::steady_clock::time_point>
         m_nextTidying;  // of folders of signed documents
+    std::chrono::steady_clock::time_point m_nextForgetting{};  // of those that had none for long
 };
