@@ -84,16 +84,6 @@ bool makeFolders(const Path& folder, mode_t mode) {
     return fs::is_directory(folder, error) || fail(problem == EEXIST ? ENOTDIR : problem);
 }
 
-bool takeRights(const Path& file, const Path& from) {
-    struct stat facts;
-    if (::stat(from.c_str(), &facts) != 0) return false;
-    // Only root may give files away; the group may be one of our own. A link that somebody has put in the
-    // place of our file leads to another one, whose rights stay.
-    const bool given = ::lchown(file.c_str(), facts.st_uid, facts.st_gid) == 0 ||
-                       ::lchown(file.c_str(), uid_t(-1), facts.st_gid) == 0;
-    return ::fchmodat(AT_FDCWD, file.c_str(), facts.st_mode & accessRights, AT_SYMLINK_NOFOLLOW) == 0 && given;
-}
-
 Writer writerOf(int openFile) {
     // A lease that somebody breaks in this short moment is told by SIGIO, which would end the process.
     static const bool ignoresSigio = [] {
@@ -200,10 +190,6 @@ bool isSameFile(const Path& a, const Path& b) {
     return !first && !second && fs::weakly_canonical(a, error) == fs::weakly_canonical(b, error);
 }
 
-bool openWithViewer(const Path& file) {
-    std::string program = "xdg-open", name = file;
-    char* const arguments[] = {program.data(), name.data(), nullptr};
-    pid_t child = 0;
 std::string shortName(const std::string& name, size_t most) {
     constexpr size_t longestExtension = 20, longestCharacter = 4;
     if (name.size() <= most) return name;
@@ -216,6 +202,10 @@ std::string shortName(const std::string& name, size_t most) {
     return name.substr(0, (name[start] & 0xC0) == 0xC0 ? start : cut) + extension;
 }
 
+bool openWithViewer(const Path& file) {
+    std::string program = "xdg-open", name = file;
+    char* const arguments[] = {program.data(), name.data(), nullptr};
+    pid_t child = 0;
     int status = -1;
     return ::posix_spawnp(&child, program.c_str(), nullptr, nullptr, arguments, environ) == 0 &&
            ::waitpid(child, &status, 0) == child && status == 0;

@@ -18,6 +18,7 @@
 namespace platform {
 
 using Path = std::filesystem::path;
+struct FileFacts;
 
 // Regular files only: a pipe or a device may have no end. Fails with EFBIG above the limit.
 std::optional<Bytes> readFile(const Path& file, size_t limit = SIZE_MAX);
@@ -68,6 +69,7 @@ public:
 
 private:
     void keepRights();
+    void take(const FileFacts& rights);
     bool flush();
     bool writeNow(ByteView data);
     std::string hiddenName() const;
@@ -77,7 +79,7 @@ private:
     bool close();
 
     Path target_, part_;  // the second is empty while the file has no name
-    const bool keepsRights_;
+    bool keepsRights_;
     Bytes waiting_;  // small pieces are written together
     int fd_ = -1;
     int error_ = 0;
@@ -120,9 +122,6 @@ bool makeFolders(const Path& folder, mode_t mode = 0777);
 // then.
 bool syncFolder(const Path& folder);
 
-// Gives a file that is to replace another one that one's owner, group and mode, as far as we may.
-bool takeRights(const Path& file, const Path& from);
-
 // Whether another program has a file open for writing. The system doesn't tell for files of other owners and
 // seldom on network shares; BusyFiles in SourceFile.h then finds out.
 enum class Writer { none, some, unknown };
@@ -156,11 +155,11 @@ std::optional<FileFacts> fileFacts(const Path& file);
 std::optional<FileFacts> fileFacts(int openFile);
 bool isReadable(const Path& file);
 bool isSameFile(const Path& a, const Path& b);  // also for targets that do not exist yet
+
 // A file name of at most so many octets, cut between two characters, with its extension. The usual length
 // leaves room for what hidden names add: file systems take 255 octets, or as many UTF-16 units, which are
 // never more.
 std::string shortName(const std::string& name, size_t most = 200);
-
 
 // '/' and '\' both separate folders in what peers and settings hand in; we write '/'.
 std::string joinPath(std::string_view folder, std::string_view name);

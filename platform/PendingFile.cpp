@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/AwaitedFile.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -80,8 +81,13 @@ bool syncFolder(const Path& folder) {
 
 PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
     : target_(std::move(target)), keepsRights_(!mode) {
-    const bool isGiven = mode && *mode != folderMode;
-    const mode_t first = isGiven ? *mode : 0666;
+    std::optional<FileFacts> rights;
+    AwaitedFile::find(target_, [&](const AwaitedFile& file) {
+        rights = file.rights();
+        keepsRights_ = false;  // somebody else's may have its name by now
+    });
+    const bool isGiven = mode && *mode != folderMode && !rights;
+    const mode_t first = isGiven ? *mode : rights ? 0600 : 0666;
     // A file without a name is gone when the process dies. Some file systems only have those with one.
     const Path folder = target_.parent_path();
     fd_ = ::open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, first);
@@ -94,17 +100,21 @@ PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
             break;
     }
     if (fd_ < 0 || (isGiven && ::fchmod(fd_, *mode) != 0)) error_ = errno;
+    if (rights) take(*rights);
     if (!part_.empty()) keepRights();
 }
 
 // Of the file that is replaced, before anybody can see the new one's content.
 void PendingFile::keepRights() {
-    struct stat old;
-    if (!keepsRights_ || ::stat(target_.c_str(), &old) != 0) return;
+    if (!keepsRights_) return;
+    if (const auto old = fileFacts(target_)) take(*old);
+}
+
+void PendingFile::take(const FileFacts& rights) {
     // Only root may give files away; the group may be one of our own.
-    if (::fchown(fd_, old.st_uid, old.st_gid) != 0 && ::fchown(fd_, uid_t(-1), old.st_gid) != 0)
+    if (::fchown(fd_, rights.owner, rights.group) != 0 && ::fchown(fd_, uid_t(-1), rights.group) != 0)
         logger.debug("another group than before: ", target_.native());
-    ::fchmod(fd_, old.st_mode & accessRights);
+    ::fchmod(fd_, rights.mode & accessRights);
 }
 
 PendingFile::~PendingFile() {
@@ -165,6 +175,7 @@ bool PendingFile::nameIt() {
 bool PendingFile::makeSafe() {
     if (fd_ < 0) return fail(error_ ? error_ : EBADF);
     if (!flush()) return false;
+    AwaitedFile::find(target_, [this](AwaitedFile& file) { file.setWritten(fileFacts(fd_)); });
     return SyncTogether::takesOver(target_.parent_path()) || ::fsync(fd_) == 0;
 }
 

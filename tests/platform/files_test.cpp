@@ -9,6 +9,7 @@
 
 #include <fstream>
 
+#include "platform/AwaitedFile.h"
 #include "tests/lab/FailingSync.h"
 
 using namespace platform;
@@ -101,13 +102,22 @@ TEST_F(FilesTest, AccessRights) {
     EXPECT_EQ(modeOf("new"), usual);
     ::chmod((root / "a").c_str(), 06700);
     EXPECT_TRUE(copyFile(root / "a", root / "same"));
-    EXPECT_TRUE(takeRights(root / "new", root / "a"));
     EXPECT_TRUE(writeFile(root / "a", bytesOf("newer")));
-    for (const char* name : {"same", "new", "a"}) EXPECT_EQ(modeOf(name), 0700u) << name;
-    // Somebody may have put a link in the place of what was written.
-    std::filesystem::create_symlink(root / "new", root / "link");
-    EXPECT_FALSE(takeRights(root / "link", root / "fresh"));
-    EXPECT_EQ(modeOf("new"), 0700u);
+    for (const char* name : {"same", "a"}) EXPECT_EQ(modeOf(name), 0700u) << name;
+    // Somebody may put other files in the place of one that is awaited.
+    put("b", "public");
+    ::chmod((root / "b").c_str(), 0666);
+    const AwaitedFile secret(root / "b", fileFacts(root / "a")), plain(root / "same");
+    EXPECT_TRUE(secret.isReplaced(root / "b"));
+    for (const char* name : {"b", "same"}) EXPECT_TRUE(writeFile(root / name, bytesOf("text")));
+    EXPECT_EQ(modeOf("b"), 0700u);
+    EXPECT_EQ(modeOf("same"), usual);
+    EXPECT_FALSE(secret.isReplaced(root / "b"));
+    std::filesystem::rename(root / "b", root / "c");
+    EXPECT_FALSE(secret.isReplaced(root / "b"));  // it is missing, which is told otherwise
+    EXPECT_FALSE(secret.isReplaced(root / "c"));
+    std::filesystem::create_symlink("c", root / "b");
+    EXPECT_TRUE(secret.isReplaced(root / "b"));
 }
 
 TEST_F(FilesTest, MovesAcrossFileSystems) {
@@ -230,14 +240,6 @@ TEST_F(FilesTest, PrivateFolderIsOursThoughItsNameIsTaken) {
     EXPECT_EQ(fileFacts(folder)->mode, S_IFDIR | 0700);
 }
 
-TEST(Paths, JoinAndSplitWithBothSeparators) {
-    EXPECT_EQ(joinPath("C:\\in\\", "\\sub\\a.pdf"), "C:/in/sub/a.pdf");
-    EXPECT_EQ(joinPath("/in", "a.pdf"), "/in/a.pdf");
-    EXPECT_EQ(joinPath("", "/abs"), "/abs");
-    EXPECT_EQ(lastSeparator("a/b\\c"), 3u);
-}
-
-}
 // Many file servers refuse names with half a character, but those of older systems aren't UTF-8 at all.
 TEST(Paths, LongNamesAreCutBetweenCharacters) {
     const auto times = [](int count, const std::string& text) {
@@ -256,3 +258,11 @@ TEST(Paths, LongNamesAreCutBetweenCharacters) {
     for (const auto& [name, cut] : names) EXPECT_EQ(shortName(name), cut);
 }
 
+TEST(Paths, JoinAndSplitWithBothSeparators) {
+    EXPECT_EQ(joinPath("C:\\in\\", "\\sub\\a.pdf"), "C:/in/sub/a.pdf");
+    EXPECT_EQ(joinPath("/in", "a.pdf"), "/in/a.pdf");
+    EXPECT_EQ(joinPath("", "/abs"), "/abs");
+    EXPECT_EQ(lastSeparator("a/b\\c"), 3u);
+}
+
+}

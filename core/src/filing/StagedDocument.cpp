@@ -55,14 +55,15 @@ StagedDocument::StagedDocument(const TaskDocumentDescriptor& document, wxString 
     const platform::SourceFile& original = isConverted ? document.getOrigin() : document.getSource();
     const platform::Path file =
         isConverted ? platform::Path(text::path(document.getOriginfile())) : document.getSourcePath();
-    if (!original || !platform::isSameFile(file.parent_path(), copy.parent_path())) return;
-    m_original = file;
-    m_signed = original.opened();
-    // Who may not read the one may not read the other. What is written there keeps the rights of this file.
-    if (!HasOtherReaders(copy.parent_path(), m_signed)) return;
-    const platform::TargetFile place = Open();
-    const platform::Descriptor made(place.path().c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
-    if (made >= 0) platform::takeRights(place.path(), original.content());
+    std::optional<platform::FileFacts> rights;
+    if (original && platform::isSameFile(file.parent_path(), copy.parent_path())) {
+        m_original = file;
+        m_signed = original.opened();
+        const bool replacesIt = platform::Path(text::path(this->target)).filename() == file.filename();
+        // Who may not read the one may not read the other.
+        if (replacesIt || HasOtherReaders(copy.parent_path(), m_signed)) rights = m_signed;
+    }
+    m_awaited = std::make_unique<platform::AwaitedFile>(copy, rights);
 }
 
 bool StagedDocument::IsCurrent() const {
@@ -80,6 +81,7 @@ StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
     std::swap(onPlaced, other.onPlaced);
     std::swap(m_original, other.m_original);
     std::swap(m_signed, other.m_signed);
+    std::swap(m_awaited, other.m_awaited);
     return *this;
 }
 

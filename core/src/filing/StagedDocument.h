@@ -3,7 +3,9 @@
 #include <wx/string.h>
 
 #include <functional>
+#include <memory>
 
+#include "platform/AwaitedFile.h"
 #include "platform/TargetFile.h"
 
 class TaskDocumentDescriptor;
@@ -28,6 +30,8 @@ public:
     // Where the copy goes into its source's own folder: whether that source is still the one that was signed.
     // A newer document must not be replaced by an old one, nor a deleted one come back.
     bool IsCurrent() const;
+    // Somebody has put another file in the place of the copy, to which `place` leads.
+    bool IsReplaced(const platform::Path& place) const { return m_awaited && m_awaited->isReplaced(place); }
 
     // A record on disk says that it will be placed: the copy then stays, whatever happens to this object.
     bool isPromised = false;
@@ -40,6 +44,7 @@ public:
 private:
     platform::Path m_original;  // empty: it lies elsewhere
     platform::FileFacts m_signed{};
+    std::unique_ptr<platform::AwaitedFile> m_awaited;  // unless it was written elsewhere
 };
 
 // A hidden name in the folder that nobody else uses.

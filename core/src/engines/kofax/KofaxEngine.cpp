@@ -23,7 +23,8 @@ const platform::Logger logger("Quillmark.CKofaxEngine");
 constexpr const char* spooledEnding = ".spooled";
 constexpr size_t tooLarge = SIZE_MAX;  // in place of the number of invalid entries
 
-// The batch class comes from outside: it must neither lead to another folder nor hide the file.
+// The batch class comes from outside: it must neither lead to another folder nor hide the file. Time, number
+// and the hidden ending follow.
 std::string SpoolName(std::string_view name) {
     std::string batchClass = platform::shortName(std::string(name), 180);
     std::replace_if(
@@ -182,14 +183,13 @@ void CKofaxEngine::PublishSpooled() {
 bool CKofaxEngine::ReplaceIndex(const platform::SourceFile& index, const Path& file,
                                 const std::string& rest) {
     const Path copy = StagingPath(m_indexes);
+    const platform::AwaitedFile awaited(copy, index.opened());
     const bool written = rest.empty() || platform::writeFile(copy, platform::bytesOf(rest));
-    if (written && !rest.empty() && !platform::takeRights(copy, file))
-        logger.warn("not all access rights could be kept: ", file.native());
     const auto now = platform::fileFacts(file);
     errno = written ? ESTALE : errno;
-    const bool done = written && now && now->isSameContent(index.opened()) &&
-                      index.writer() != platform::Writer::some &&
-                      (rest.empty() ? index.remove() : platform::moveFile(copy, file));
+    const bool done =
+        written && now && now->isSameContent(index.opened()) && index.writer() != platform::Writer::some &&
+        (rest.empty() ? index.remove() : !awaited.isReplaced(copy) && platform::moveFile(copy, file));
     if (!done && !rest.empty()) ::unlink(copy.c_str());
     return done;
 }
