@@ -130,6 +130,12 @@ bool BusyFiles::isBusy(const SourceFile& file) {
     return now - sight->second.since < quiet_;
 }
 
+bool BusyFiles::isKnownBusy(const Path& file) const {
+    const auto facts = fileFacts(file);
+    const auto sight = facts ? seen_.find(facts->inode) : seen_.end();
+    return sight != seen_.end() && sight->second.facts == *facts && Clock::now() - sight->second.since < quiet_;
+}
+
 void BusyFiles::forgetOld(Clock::time_point now) {
     if (now - tidied_ < std::chrono::minutes(1)) return;
     tidied_ = now;

@@ -55,6 +55,9 @@ class BusyFiles {
 public:
     explicit BusyFiles(std::chrono::seconds quiet) : quiet_(quiet) {}
     bool isBusy(const SourceFile& file);
+    // Whether its time isn't over yet, as far as its name tells: on network shares that costs far less than
+    // opening the file again and again.
+    bool isKnownBusy(const Path& file) const;
 
 private:
     using Clock = std::chrono::steady_clock;

@@ -31,6 +31,7 @@ protected:
     void Complain(unsigned message);  // about the configuration
 
     bool IsBusy(const platform::SourceFile& file) { return m_busy.isBusy(file); }
+    bool IsKnownBusy(const platform::Path& file) const { return m_busy.isKnownBusy(file); }
 
 private:
     platform::BusyFiles m_busy;

@@ -150,8 +150,15 @@ FilestoreEngine::Turn FilestoreEngine::TurnOf(const Path& file) {
     return mode == CSignatureModeDescriptor::IGNORED || mode == CSignatureModeDescriptor::COPY ? Last : First;
 }
 
+bool FilestoreEngine::IsArriving(const Path& file) {
+    const platform::SourceFile source(m_input, file);
+    if (!source || !IsBusy(source) || source.writer() == platform::Writer::some) return false;
+    LetWait(file, true);
+    return true;
+}
+
 bool FilestoreEngine::IsWaiting(const Path& file, Stay& stay) {
-    if (stay.busy) return IsBusy(platform::SourceFile(m_input, file));
+    if (stay.busy) return IsKnownBusy(file) || IsBusy(platform::SourceFile(m_input, file));
     const auto now = Clock::now();
     if (now < stay.nextLook) return true;
     if (now >= stay.until || stay.facts != platform::fileFacts(file)) return false;

@@ -64,6 +64,8 @@ public:
     // done.
     enum Turn { First, Last, Waiting };
     Turn TurnOf(const platform::Path& file);
+    // Where nobody tells who writes, it has to lie still for a while first, with all others that do.
+    bool IsArriving(const platform::Path& file);
     void Refuse(const platform::Path& entry);  // what isn't a regular file; the operator is told once
     // A server was killed in this folder, or is at work there.
     static bool IsUnfinished(const platform::Path& folder);

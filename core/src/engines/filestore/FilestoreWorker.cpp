@@ -39,6 +39,7 @@ std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& fol
     last.resize(std::min(last.size(), most - files.size()));
     std::sort(last.begin(), last.end());
     files.insert(files.end(), last.begin(), last.end());
+    std::erase_if(files, [this](const platform::Path& file) { return m_engine.IsArriving(file); });
     return files;
 }
 
