@@ -1,14 +1,23 @@
 #include "platform/AwaitedFile.h"
 
+#include <cerrno>
 #include <mutex>
 #include <unordered_map>
+
+#include "platform/Log.h"
 
 namespace platform {
 
 namespace {
 
+const Logger logger("Quillmark.Files");
+
 std::mutex lock;
 std::unordered_map<std::string, AwaitedFile*> awaited;  // by name, which no two of them share
+
+bool keepsInodes(FileSystem kind) {
+    return kind == FileSystem::local || kind == FileSystem::nfs;
+}
 
 }
 
@@ -29,12 +38,23 @@ void AwaitedFile::find(const Path& file, const std::function<void(AwaitedFile&)>
     if (found != awaited.end()) use(*found->second);
 }
 
-// Nobody else can make a file that belongs to us. Its inode says less: a free one is soon used again, and
-// some network shares number their files anew from time to time.
 bool AwaitedFile::isReplaced(const Path& file) const {
     const Descriptor there(file.c_str(), O_PATH | O_NOFOLLOW);
     const auto now = there < 0 ? std::nullopt : fileFacts(there);
-    return now && (!written_ || now->owner != written_->owner || now->size != written_->size);
+    if (!now || !written_) return now.has_value();
+    // A free inode is soon used again, by files of others. Some file systems number theirs anew at any time.
+    return now->owner != written_->owner || now->size != written_->size ||
+           (now->inode != written_->inode && keepsInodes(fileSystemOf(there)));
+}
+
+bool AwaitedFile::move(const Path& from, const Path& to) const {
+    // Names may also be exchanged at the very moment of the move.
+    if (!isReplaced(from)) {
+        if (!moveFile(from, to)) return false;
+        if (!isReplaced(to)) return true;
+    }
+    logger.error("somebody has put another file in the place of ", name_);
+    return fail(EEXIST);
 }
 
 }

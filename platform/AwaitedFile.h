@@ -21,6 +21,8 @@ public:
     AwaitedFile& operator=(const AwaitedFile&) = delete;
 
     bool isReplaced(const Path& file) const;  // what stands there now is another one
+    // As moveFile(), but fails with EEXIST when another one has taken its place, before or in this moment.
+    bool move(const Path& from, const Path& to) const;
 
     // For those who write: `use` gets the one that is awaited there, if any.
     static void find(const Path& file, const std::function<void(AwaitedFile&)>& use);

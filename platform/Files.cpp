@@ -1,7 +1,6 @@
 #include "platform/Files.h"
 
 #include <fcntl.h>
-#include <linux/magic.h>
 #include <spawn.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -84,6 +83,18 @@ bool makeFolders(const Path& folder, mode_t mode) {
     return fs::is_directory(folder, error) || fail(problem == EEXIST ? ENOTDIR : problem);
 }
 
+FileSystem fileSystemOf(int openFile) {
+    constexpr std::pair<uint32_t, FileSystem> numbers[] = {
+        {0x517B, FileSystem::smb},      {0xFF534D42, FileSystem::smb}, {0xFE534D42, FileSystem::smb},
+        {0x65735546, FileSystem::fuse}, {0x6969, FileSystem::nfs},     {0x4D44, FileSystem::fat},
+        {0x2011BAB0, FileSystem::fat}};
+    struct statfs facts;
+    if (::fstatfs(openFile, &facts) == 0)
+        for (const auto& [number, kind] : numbers)
+            if (uint32_t(facts.f_type) == number) return kind;
+    return FileSystem::local;
+}
+
 Writer writerOf(int openFile) {
     // A lease that somebody breaks in this short moment is told by SIGIO, which would end the process.
     static const bool ignoresSigio = [] {
@@ -96,16 +107,12 @@ Writer writerOf(int openFile) {
     const bool isGiven = ::fcntl(openFile, F_SETLEASE, F_RDLCK) == 0;
     if (!isGiven && errno != EAGAIN) return Writer::unknown;
     if (isGiven) ::fcntl(openFile, F_SETLEASE, F_UNLCK);
-    constexpr uint32_t smb = 0x517B, cifs = 0xFF534D42, smb2 = 0xFE534D42, fuse = 0x65735546;
-    struct statfs facts;
-    switch (::fstatfs(openFile, &facts) == 0 ? uint32_t(facts.f_type) : 0) {
-        case smb:
-        case cifs:
-        case smb2:  // it depends on what the file server has handed over to us
+    switch (fileSystemOf(openFile)) {
+        case FileSystem::smb:  // it depends on what the file server has handed over to us
             return Writer::unknown;
-        case fuse:  // tells of writers on this machine only
+        case FileSystem::fuse:  // tells of writers on this machine only
             return isGiven ? Writer::unknown : Writer::some;
-        case NFS_SUPER_MAGIC:  // its server gives it when nobody writes, and may have other reasons not to
+        case FileSystem::nfs:  // its server gives it when nobody writes, and may have other reasons not to
             return isGiven ? Writer::none : Writer::unknown;
         default:
             return isGiven ? Writer::none : Writer::some;

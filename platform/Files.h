@@ -122,6 +122,11 @@ bool makeFolders(const Path& folder, mode_t mode = 0777);
 // then.
 bool syncFolder(const Path& folder);
 
+// Others may write on network shares without this machine's knowledge; the last three also give a file another
+// inode number now and then.
+enum class FileSystem { local, nfs, smb, fuse, fat };
+FileSystem fileSystemOf(int openFile);
+
 // Whether another program has a file open for writing. The system doesn't tell for files of other owners and
 // seldom on network shares; BusyFiles in SourceFile.h then finds out.
 enum class Writer { none, some, unknown };

@@ -133,7 +133,8 @@ bool BusyFiles::isBusy(const SourceFile& file) {
 bool BusyFiles::isKnownBusy(const Path& file) const {
     const auto facts = fileFacts(file);
     const auto sight = facts ? seen_.find(facts->inode) : seen_.end();
-    return sight != seen_.end() && sight->second.facts == *facts && Clock::now() - sight->second.since < quiet_;
+    return sight != seen_.end() && sight->second.facts == *facts &&
+           Clock::now() - sight->second.since < quiet_;
 }
 
 void BusyFiles::forgetOld(Clock::time_point now) {

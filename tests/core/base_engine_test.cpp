@@ -162,6 +162,24 @@ TEST_F(BaseEngine, SignedInItsPlaceADocumentKeepsItsRights) {
     EXPECT_EQ(facts.st_mode & 07777, 0640u);
 }
 
+// In a shared folder others may exchange names while a document is signed.
+TEST_F(BaseEngine, WhatSomebodyPutsInThePlaceOfTheCopyStaysAsItWas) {
+    ASSERT_EQ(Start(), EngineSuccess);
+    CTaskDescriptor task = Task("a.pdf", lab::onePagePdf("page"));
+    fs::permissions(m_home / "in/a.pdf", fs::perms(0666));
+    lab::writeFile(m_home / "in/private", platform::bytesOf("secret"));
+    fs::permissions(m_home / "in/private", fs::perms(0600));
+    const platform::Descriptor secret((m_home / "in/private").c_str(), O_RDONLY);
+    task.document.setDestdir(Path("in"));
+    task.setDocumentFile(Path("in/a.pdf"));
+    StagedDocument staged;
+    ASSERT_EQ(m_engine.SignStaged(&task, &m_result, staged), EngineSuccess);
+    fs::rename(m_home / "in/private", staged.copy);
+    EXPECT_NE(m_engine.Place(staged, &m_result), EngineSuccess);
+    EXPECT_EQ(platform::fileFacts(secret)->mode & 0777, 0600u);
+    EXPECT_EQ(Text("in/a.pdf"), lab::onePagePdf("page"));
+}
+
 // Others than its readers see neither the copy that waits nor what is written beside it. And one that was
 // replaced or deleted meanwhile doesn't come back.
 TEST_F(BaseEngine, WhatComesOfADocumentInItsOwnFolderIsForItsReaders) {

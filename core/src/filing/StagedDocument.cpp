@@ -72,6 +72,10 @@ bool StagedDocument::IsCurrent() const {
     return now && now->isSameContent(m_signed);
 }
 
+bool StagedDocument::Move(const platform::Path& from, const platform::Path& to) const {
+    return m_awaited ? m_awaited->move(from, to) : platform::moveFile(from, to);
+}
+
 StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
     std::swap(isPromised, other.isPromised);
     std::swap(copy, other.copy);
@@ -86,7 +90,9 @@ StagedDocument& StagedDocument::operator=(StagedDocument&& other) noexcept {
 }
 
 void StagedDocument::Drop() {
-    if (!copy.empty() && !isPromised) ::unlink(Open().path().c_str());
+    if (!copy.empty() && !isPromised)
+        if (const platform::TargetFile place = Open(); !m_awaited || !m_awaited->isReplaced(place.path()))
+            ::unlink(place.path().c_str());
     copy.clear();
 }
 

@@ -30,8 +30,9 @@ public:
     // Where the copy goes into its source's own folder: whether that source is still the one that was signed.
     // A newer document must not be replaced by an old one, nor a deleted one come back.
     bool IsCurrent() const;
-    // Somebody has put another file in the place of the copy, to which `place` leads.
-    bool IsReplaced(const platform::Path& place) const { return m_awaited && m_awaited->isReplaced(place); }
+    // Between names that lead to the copy and to its place. Fails with EEXIST when somebody has put another
+    // file in the place of the copy.
+    bool Move(const platform::Path& from, const platform::Path& to) const;
 
     // A record on disk says that it will be placed: the copy then stays, whatever happens to this object.
     bool isPromised = false;

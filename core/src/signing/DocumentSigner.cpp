@@ -299,12 +299,12 @@ SigningOutcome DocumentSigner::MoveIntoPlace(const StagedDocument& staged) {
             m_core.LogEvent(event::Error, event::Signature, source, CMsg::Text(msg::CopyNotPlaced));
             break;
         }
-        if (platform::moveFile(copy.path(), to)) return {};
+        if (staged.Move(copy.path(), to)) return {};
         if (errno == ENOENT && copy && !platform::fileFacts(copy.path())) {
             logger.warn(staged.copy.native(), " was taken away before it had its place");
             return {EngineNotRunning, LeftInPlace};
         }
-        const bool isLast = attempt == moveAttempts || errno == ENAMETOOLONG;
+        const bool isLast = attempt == moveAttempts || errno == ENAMETOOLONG || errno == EEXIST;
         logger.warn(text::path(target), " can't be written: ", std::strerror(errno));
         const event::Severity severity = isLast ? event::Error : event::Warning;
         if (platform::fileFacts(to))

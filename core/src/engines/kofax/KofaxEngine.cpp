@@ -187,9 +187,9 @@ bool CKofaxEngine::ReplaceIndex(const platform::SourceFile& index, const Path& f
     const bool written = rest.empty() || platform::writeFile(copy, platform::bytesOf(rest));
     const auto now = platform::fileFacts(file);
     errno = written ? ESTALE : errno;
-    const bool done =
-        written && now && now->isSameContent(index.opened()) && index.writer() != platform::Writer::some &&
-        (rest.empty() ? index.remove() : !awaited.isReplaced(copy) && platform::moveFile(copy, file));
+    const bool done = written && now && now->isSameContent(index.opened()) &&
+                      index.writer() != platform::Writer::some &&
+                      (rest.empty() ? index.remove() : awaited.move(copy, file));
     if (!done && !rest.empty()) ::unlink(copy.c_str());
     return done;
 }
