@@ -26,6 +26,12 @@ void putBack(const Path& folder, const std::string& hidden, const Path& name, ui
     if (!moveNoReplace(folder / hidden, folder / name)) moveNoReplace(folder / hidden, folder / other);
 }
 
+// Some network shares give a file another inode number now and then. One that takes its place has other
+// times.
+std::optional<FileFacts> withoutInode(std::optional<FileFacts> facts) {
+    if (facts) facts->inode = 0;
+    return facts;
+}
 }
 
 Path hiddenName(const Path& file, uint64_t inode) {
@@ -44,7 +50,7 @@ void putBackHidden(const Path& folder) {
 }
 
 SourceFile::SourceFile(const Path& root, const Path& file)
-    : folder_(openFolderOf(root, file)), name_(file.filename()) {
+    : folder_(openFolderOf(root, file)), path_(file), name_(file.filename()) {
     if (folder_ < 0) return;
     // Opening a pipe must not wait for its writer.
     Descriptor opened(
@@ -120,20 +126,19 @@ bool SourceFile::isOursAlone() const {
 bool BusyFiles::isBusy(const SourceFile& file) {
     const Writer writer = file.writer();
     if (writer != Writer::unknown) return writer == Writer::some;
-    const auto facts = file.facts();
+    const auto facts = withoutInode(file.facts());
     if (!facts) return true;
     const auto now = Clock::now();
     forgetOld(now);
-    const auto [sight, isNew] = seen_.try_emplace(facts->inode, Sight{*facts, now, now});
+    const auto [sight, isNew] = seen_.try_emplace(file.path(), Sight{*facts, now, now});
     if (sight->second.facts != *facts) sight->second = {*facts, now, now};
     sight->second.last = now;
     return now - sight->second.since < quiet_;
 }
 
 bool BusyFiles::isKnownBusy(const Path& file) const {
-    const auto facts = fileFacts(file);
-    const auto sight = facts ? seen_.find(facts->inode) : seen_.end();
-    return sight != seen_.end() && sight->second.facts == *facts &&
+    const auto sight = seen_.find(file);
+    return sight != seen_.end() && sight->second.facts == withoutInode(fileFacts(file)) &&
            Clock::now() - sight->second.since < quiet_;
 }
 

@@ -22,6 +22,7 @@ public:
 
     // For those who open files by name: leads to this content, whatever stands under its own name by now.
     Path content() const { return "/proc/self/fd/" + std::to_string(int(file_)); }
+    const Path& path() const { return path_; }  // as it was given
     const std::string& name() const { return name_; }
     const FileFacts& opened() const { return opened_; }  // as it was then
     std::optional<FileFacts> facts() const { return fileFacts(file_); }
@@ -38,6 +39,7 @@ private:
     bool isInPlace() const;
 
     Descriptor folder_, file_;
+    Path path_;
     std::string name_;
     FileFacts opened_{};
 };
@@ -68,7 +70,7 @@ private:
     void forgetOld(Clock::time_point now);
 
     const std::chrono::seconds quiet_;
-    std::map<uint64_t, Sight> seen_;  // by inode
+    std::map<Path, Sight> seen_;
     Clock::time_point tidied_{};
 };
 
