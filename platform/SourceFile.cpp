@@ -32,6 +32,7 @@ std::optional<FileFacts> withoutInode(std::optional<FileFacts> facts) {
     if (facts) facts->inode = 0;
     return facts;
 }
+
 }
 
 Path hiddenName(const Path& file, uint64_t inode) {
