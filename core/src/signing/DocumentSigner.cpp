@@ -294,11 +294,6 @@ SigningOutcome DocumentSigner::MoveIntoPlace(const StagedDocument& staged) {
         }
         m_core.LogEvent(event::Info, event::Signature, text::fromBytes(staged.copy.native()),
                         CMsg::Format(msg::PlacingCopy, attempt, moveAttempts));
-        if (staged.IsReplaced(copy.path())) {
-            logger.error(staged.copy.native(), " isn't what was signed: somebody has replaced it");
-            m_core.LogEvent(event::Error, event::Signature, source, CMsg::Text(msg::CopyNotPlaced));
-            break;
-        }
         if (staged.Move(copy.path(), to)) return {};
         if (errno == ENOENT && copy && !platform::fileFacts(copy.path())) {
             logger.warn(staged.copy.native(), " was taken away before it had its place");
