@@ -67,6 +67,13 @@ SourceFile::SourceFile(const Path& root, const Path& file)
     file_ = std::move(opened);
 }
 
+const Bytes& SourceFile::digest(HashAlg algorithm) const {
+    Bytes& known = digests_[algorithm];
+    if (!known.empty()) return known;
+    if (auto read = digestFile(algorithm, content())) known = std::move(read->value);
+    return known;
+}
+
 bool SourceFile::isInPlace() const {
     struct stat there;
     if (file_ < 0 || ::fstatat(folder_, name_.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) return false;

@@ -7,6 +7,7 @@
 #include <map>
 #include <string>
 
+#include "platform/Algorithms.h"
 #include "platform/Descriptor.h"
 #include "platform/Files.h"
 
@@ -26,6 +27,9 @@ public:
     const std::string& name() const { return name_; }
     const FileFacts& opened() const { return opened_; }  // as it was then
     std::optional<FileFacts> facts() const { return fileFacts(file_); }
+    // Of the content when this was first asked for: a large file isn't read anew for each who needs it. Empty
+    // when it can't be read.
+    const Bytes& digest(HashAlg algorithm) const;
 
     // Both fail with ESTALE when something else has taken its place; the first also when it was written to.
     bool remove() const;
@@ -42,6 +46,7 @@ private:
     Path path_;
     std::string name_;
     FileFacts opened_{};
+    mutable std::map<HashAlg, Bytes> digests_;
 };
 
 // Puts documents back under their names that a server was just deleting when it was killed. For folders in

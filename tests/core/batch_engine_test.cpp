@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <thread>
 
 #include "apiext/src/CertRaw.h"
@@ -1066,4 +1067,23 @@ TEST_F(BatchEngine, OperatorSeesSelectedDocuments) {
     Stepped<CCaptureXmlEngine> another;
     EXPECT_THAT(look(another), ElementsAre(0));
     EXPECT_THAT(Files("error"), Contains("3.pdf"));
+}
+
+TEST_F(BatchEngine, WhatChangesWhileTheOperatorLooksIsNotSigned) {
+    auto& settings = Xml();
+    settings.SetReviewEnabled(true);
+    settings.SetProbability(100);
+    settings.SetReviewBeforeSign(false);
+    m_core->SetView(std::make_unique<Operator>([&](const ReviewRequest&) {
+        const size_t at = Text("in/1.pdf").find("(1)");
+        std::fstream file(m_home / "in/1.pdf");
+        file.seekp(std::streamoff(at)) << "(2)";
+        return true;
+    }));
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1"});
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    engine.Look();
+    EXPECT_THAT(Files("out"), IsEmpty());
 }

@@ -224,6 +224,7 @@ TEST_F(Filestore, AnotherTimeMakesNoNewDocument) {
     Write("in/1.pdf", "document");
     Write("in/2.pdf", "document");
     engine.onPlaced = [&](const std::string& name) {
+        fs::remove(m_home / "out" / name);  // some clients take it at once
         const fs::path source = m_home / "in" / name;
         if (name == "2.pdf") std::fstream(source) << "DOCUMENT";
         fs::last_write_time(source, fs::file_time_type::clock::now() + std::chrono::hours(1));

@@ -276,7 +276,10 @@ bool DocumentSigner::Prepare(const CTaskDescriptor& task, const wxString& conten
             value = hash.bin2Hex(data->data(), int(data->size()));
         }
     }
-    if (value.empty()) value = hash.getHashString(content, algorithm.fileHash);
+    if (value.empty()) {
+        const platform::Bytes& digest = task.document.getSource().digest(algorithm.id);
+        value = hash.bin2Hex(digest.data(), int(digest.size()));
+    }
     m_core.LogEvent(event::Success, event::Signature, task.document.getSourcefile(),
                     CMsg::Format(key, algorithm.name, value));
     return m_settings.ApplyTask(task, settings, m_hooks);

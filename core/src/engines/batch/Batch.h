@@ -6,26 +6,10 @@
 #include <vector>
 
 #include "core/src/filing/StagedDocument.h"
-#include "platform/SourceFile.h"
+#include "core/src/filing/UsedFile.h"
 
 // In any case: ".pdf"
 bool HasExtension(const platform::Path& file, const char* extension);
-
-// A file as it was when it was read. On some network shares its time changes once more by itself afterwards:
-// where only that differs, the content decides.
-struct UsedFile {
-    UsedFile() = default;
-    explicit UsedFile(const platform::SourceFile& source);
-
-    bool IsAt(const platform::Path& file) const;
-    bool Is(const platform::SourceFile& source) const;
-
-    std::optional<platform::FileFacts> facts;
-    platform::Bytes digest;  // empty where nobody depends on the content
-
-private:
-    bool Is(const std::optional<platform::FileFacts>& now, const platform::Path& content) const;
-};
 
 struct BatchDocument {
     // What becomes of its source when the batch is filed.

@@ -25,6 +25,10 @@ constexpr std::chrono::milliseconds shortestPause{100};
 
 }
 
+bool HasExtension(const Path& file, const char* extension) {
+    return text::fromBytes(file.extension().native()).IsSameAs(extension, false);
+}
+
 class CBatchEngine::Worker : public platform::Worker {
 public:
     Worker(CBatchEngine& engine, std::chrono::milliseconds pause) : m_engine(engine), m_pause(pause) {}
@@ -159,7 +163,8 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     if (m_unfinished.contains(file) || IsPostponed(file)) return;
     Batch batch;
     batch.index = file;
-    batch.usedIndex.facts = index.opened();
+    batch.usedIndex = UsedFile(index);
+    if (!batch.usedIndex.facts) return;
     const Index read = Read(index, batch);
     std::set<Path> named;
     batch.size -= int(std::erase_if(
@@ -173,7 +178,6 @@ void CBatchEngine::ProcessIndex(const Path& file) {
         return;
     }
     m_incomplete.erase(file);
-    if (!isInvalid) batch.usedIndex = UsedFile(index);
 
     if (!isInvalid && ProcessBatch(batch) != Rejected) return;
     if (!batch.problem.empty()) Log(event::Fatal, batch, batch.problem);

@@ -151,10 +151,7 @@ void CBatchEngine::SignAnew(const Batch& batch) {
 bool CBatchEngine::Deliver(Batch& batch, BatchDocument& document) {
     for (int attempts = mostAttempts; attempts > 0; --attempts) {
         if (PlaceDocument(batch, document)) return true;
-        const BatchDocument::Fate recorded = document.fate;
-        if (!HasLostCopies(batch, document) || !SignLost(batch, document) || !SyncTogether::syncNow())
-            return false;
-        if (document.fate != recorded && !batch_record::Write(batch.record, batch)) return false;
+        if (!HasLostCopies(batch, document) || !SignLost(batch, document) || !Record(batch)) return false;
     }
     return false;
 }
@@ -186,7 +183,7 @@ bool CBatchEngine::PlaceDocument(Batch& batch, BatchDocument& document) {
         Log(event::Error, event::Postprocessing, document.file, CMsg::Text(msg::SourceNotCopied));
         document.fate = BatchDocument::Rejected;
         DropOutputs(document);
-        return batch_record::Write(batch.record, batch);
+        return Record(batch);
     }
     DropOutputs(document);
     if (number > batch.placed) platform::writeProgress(batch.record, batch.placed = number);

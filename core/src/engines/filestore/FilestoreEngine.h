@@ -6,6 +6,7 @@
 
 #include "core/src/engines/FolderEngine.h"
 #include "core/src/filing/StagedDocument.h"
+#include "core/src/filing/UsedFile.h"
 #include "core/src/vocabulary/TaskDescriptor.h"
 #include "platform/Note.h"
 
@@ -18,6 +19,8 @@ struct FilestoreBatch {
     struct Document {
         CTaskDescriptor task;
         platform::Path arrived;
+        UsedFile used{};
+        platform::SourceFile renewed{{}, {}};   // the same content, which has got another time
         platform::SourceFile metaFile{{}, {}};  // that was used, and goes with the document
         // What comes out: the signed copy, or the signature and the document; perhaps the meta file.
         std::vector<StagedDocument> outputs{};
@@ -26,7 +29,7 @@ struct FilestoreBatch {
         bool reviewed = false;
 
         const platform::SourceFile& GetSource() const {
-            return task.converted ? task.document.getOrigin() : task.document.getSource();
+            return renewed ? renewed : task.converted ? task.document.getOrigin() : task.document.getSource();
         }
     };
 
@@ -111,7 +114,7 @@ private:
     static void SetDelivered(FilestoreBatch& batch, Document& document);
     int FileDocument(FilestoreBatch& batch, Document& document);
     void DeleteSource(FilestoreBatch& batch, Document& document);
-    static bool HasNewTimeOnly(Document& document);
+    bool HasNewTimeOnly(Document& document) const;
 
     void ApplyMetaFile(Document& document);
     void StageMetaFile(Document& document);

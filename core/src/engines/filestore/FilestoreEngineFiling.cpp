@@ -1,7 +1,6 @@
 // When documents leave the input folder: the sources of signed ones not before their copies are safe.
 #include <unistd.h>
 
-#include <algorithm>
 #include <cstring>
 
 #include "apiext/src/Text.h"
@@ -142,8 +141,8 @@ int FilestoreEngine::FileDocument(FilestoreBatch& batch, Document& document) {
 
     // What was converted is filed in place of its image.
     const bool filed = filing::Reject(*GetCore(), names) &&
-                       (!document.task.converted ||
-                        (platform::SyncTogether::syncNow() && (source.remove() || errno == ENOENT)));
+                       (!document.task.converted || (platform::SyncTogether::syncNow() &&
+                                                     (document.GetSource().remove() || errno == ENOENT)));
     if (!filed) {
         logger.error(document.arrived.native(), " stays: ", std::strerror(errno));
         LetWait(document.arrived, false);
@@ -174,20 +173,10 @@ void FilestoreEngine::DeleteSource(FilestoreBatch& batch, Document& document) {
     batch.undeleted += NoteOf(document);
 }
 
-// Some clients set a file's time after they have written it, and a network share shows another one for a
-// moment. It is the same document when what came of it begins with the same content; it then counts with its
-// new time.
-bool FilestoreEngine::HasNewTimeOnly(Document& document) {
-    TaskDocumentDescriptor now = document.task.document;
-    now.processFile(document.arrived);
-    const platform::SourceFile& source = now.getSource();
-    const platform::FileFacts &before = document.GetSource().opened(), &facts = source.opened();
-    const auto holdsIt = [&](const StagedDocument& output) {
-        const platform::TargetFile place(output.root, text::path(output.target));
-        return platform::commonStart(source.content(), place.path()) == facts.size;
-    };
-    const bool isSame = !document.task.converted && source && facts.isSameFile(before) &&
-                        facts.size == before.size && std::ranges::any_of(document.outputs, holdsIt);
-    if (isSame) document.task.document = std::move(now);
-    return isSame || platform::fail(ESTALE);
+// It then counts with that.
+bool FilestoreEngine::HasNewTimeOnly(Document& document) const {
+    platform::SourceFile now(m_input, document.arrived);
+    if (!document.used.Is(now)) return platform::fail(ESTALE);
+    document.renewed = std::move(now);
+    return true;
 }

@@ -155,6 +155,7 @@ bool FilestoreEngine::HasToWait(const Document& document) {
 
 void FilestoreEngine::SignTask(FilestoreBatch& batch, Document& document) {
     try {
+        document.used = UsedFile(document.GetSource());
         if (m_settings->IsUseMetafile()) ApplyMetaFile(document);
         if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), document.task.document);
         const int filetype = document.task.document.getFiletype();
