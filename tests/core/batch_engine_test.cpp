@@ -14,7 +14,9 @@
 #include "core/src/engines/capturexml/CaptureXmlEngine.h"
 #include "core/src/engines/kodak/KodakEngine.h"
 #include "core/src/engines/kofax/KofaxEngine.h"
+#include "core/src/filing/NoteFields.h"
 #include "core/src/vocabulary/Msg.h"
+#include "platform/Note.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/FailingSync.h"
 #include "tests/lab/FullDisk.h"
@@ -1086,4 +1088,35 @@ TEST_F(BatchEngine, WhatChangesWhileTheOperatorLooksIsNotSigned) {
     Write("index/in/a.xml", XmlIndex({"1"}));
     engine.Look();
     EXPECT_THAT(Files("out"), IsEmpty());
+}
+
+// It was stopped while the batch waited for room.
+TEST_F(BatchEngine, FinishesWhatAnOlderVersionHasBegun) {
+    Xml();
+    Stepped<CCaptureXmlEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1", "2"});
+    Write("index/in/a.xml", XmlIndex({"1", "2"}));
+    NoteWriter note;
+    const auto add = [&](const auto&... fields) { (note.add(fields), ...); };
+    const auto addFile = [&](const std::string& name) {
+        note.add(std::string_view(fs::path(m_home / name).native()));
+    };
+    addFile("index/in/a.xml");
+    const platform::FileFacts index = *platform::fileFacts(m_home / "index/in/a.xml");
+    add(index, wxString("7"), int64_t(2), int64_t(1), int64_t(-1), int64_t(2));
+    for (const std::string name : {"1.pdf", "2.pdf"}) {
+        Write("out/." + name, "waits");
+        addFile("in/" + name);
+        add(std::string_view("d"), *platform::fileFacts(m_home / "in" / name), int64_t(1), int64_t(1));
+        for (const char* file : {"out/.", "in/", "out/"}) addFile(file + name);
+    }
+    add(index.changedNanoseconds);
+    ASSERT_TRUE(platform::writeNote(batch_record::NewIn(m_home / "index/in"), note.text()));
+    fs::remove(m_home / "out/.1.pdf");  // it didn't say whether such a copy had got its place
+    engine.Look();
+    EXPECT_THAT(Files("in"), IsEmpty());
+    EXPECT_THAT(Files("out"), UnorderedElementsAre("1.pdf", "2.pdf"));
+    EXPECT_EQ(Text("out/2.pdf"), "waits");
+    EXPECT_THAT(Files("index"), ElementsAre("out/a.xml"));
 }

@@ -6,26 +6,20 @@
 #include "platform/Note.h"
 
 namespace text = cordelapi::text;
+using cordelapi::core::Base64Coder;
 
 namespace {
 
 constexpr const char* ending = ".unfinished";
 constexpr size_t mostBytes = 256 << 20;
 
-void Add(NoteWriter& out, const UsedFile& file) {
-    out.add(file.facts.value_or(platform::FileFacts{}));
-    out.add(cordelapi::core::Base64Coder::encodeBase64Byte(file.digest.data(), int(file.digest.size())));
-}
-
 // Of the file that has this name now, if it is still the same.
-UsedFile ReadUsed(const platform::Path& file, NoteReader& in) {
-    UsedFile used;
-    used.facts = in.facts();
-    used.digest = cordelapi::core::Base64Coder::decodeBase64byte(text::fromPath(in.field()));
+platform::FileFacts FactsOf(const platform::Path& file, NoteReader& in) {
+    platform::FileFacts facts = in.facts();
     auto now = platform::fileFacts(file);
     if (!now) now = platform::fileFacts(file.parent_path());  // it may be hidden for a moment
-    if (now) used.facts->device = now->device;
-    return used;
+    if (now) facts.device = now->device;
+    return facts;
 }
 
 }
@@ -42,18 +36,21 @@ bool batch_record::Write(const platform::Path& file, const Batch& batch) {
     NoteWriter out;
     const auto add = [&out](const auto&... fields) { (out.add(fields), ...); };
     const auto path = [](const platform::Path& file) { return std::string_view(file.native()); };
-    add(path(batch.index));
-    Add(out, batch.usedIndex);
-    add(batch.name, int64_t(batch.size), int64_t(batch.stored), batch.owner ? int64_t(*batch.owner) : -1,
-        int64_t(batch.documents.size()));
+    const auto facts = [](const UsedFile& file) { return file.facts.value_or(platform::FileFacts{}); };
+    const auto digest = [](const UsedFile& file) {
+        return Base64Coder::encodeBase64Byte(file.digest.data(), int(file.digest.size()));
+    };
+    add(path(batch.index), facts(batch.usedIndex), batch.name, int64_t(batch.size), int64_t(batch.stored),
+        batch.owner ? int64_t(*batch.owner) : -1, int64_t(batch.documents.size()));
     for (const BatchDocument& document : batch.documents) {
         const char fate = document.fate;
-        add(path(document.file), std::string_view(&fate, 1));
-        Add(out, document.used);
-        add(int64_t(document.signedOnce), int64_t(document.outputs.size()));
+        add(path(document.file), std::string_view(&fate, 1), facts(document.used),
+            int64_t(document.signedOnce), int64_t(document.outputs.size()));
         for (const StagedDocument& output : document.outputs)
             add(path(output.copy), output.source, output.target);
     }
+    add(int64_t(0), digest(batch.usedIndex));  // older versions end with a time
+    for (const BatchDocument& document : batch.documents) add(digest(document.used));
     return platform::writeNote(file, out.text(), batch.placed);
 }
 
@@ -65,7 +62,7 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
     batch.record = file;
     batch.resumed = true;
     batch.index = in.field();
-    batch.usedIndex = ReadUsed(batch.index, in);
+    batch.usedIndex.facts = FactsOf(batch.index, in);
     batch.name = text::fromPath(in.field());
     batch.size = int(in.number());
     batch.stored = in.number();
@@ -74,7 +71,7 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
         BatchDocument& document = batch.documents.emplace_back(in.field());
         const std::string_view fate = in.field();
         document.fate = fate.empty() ? BatchDocument::Kept : BatchDocument::Fate(fate.front());
-        document.used = ReadUsed(document.file, in);
+        document.used.facts = FactsOf(document.file, in);
         document.signedOnce = in.number();
         for (int64_t outputs = in.number(); outputs > 0; --outputs) {
             StagedDocument& output = document.outputs.emplace_back();
@@ -84,5 +81,12 @@ std::optional<Batch> batch_record::Read(const platform::Path& file) {
             output.target = text::fromPath(in.field());
         }
     }
+    if (!in.isAtEnd()) in.field();
+    // Where an older version has written none, only the time tells.
+    const auto digest = [&] {
+        return in.isAtEnd() ? platform::Bytes(1) : Base64Coder::decodeBase64byte(text::fromPath(in.field()));
+    };
+    batch.usedIndex.digest = digest();
+    for (BatchDocument& document : batch.documents) document.used.digest = digest();
     return batch;
 }

@@ -129,7 +129,7 @@ bool CBatchEngine::SignLost(const Batch& batch, BatchDocument& document) {
     for (int attempts = mostAttempts; turn != Turn::Done && attempts > 0 && WaitWhilePaused(); --attempts)
         turn = SignDocument(batch, anew);
     if (turn == Turn::Later || (turn == Turn::Failed && !IsToBlame(anew))) return false;
-    if (anew.used.digest != document.used.digest) return false;  // replaced just now
+    if (!document.isThere()) return false;  // replaced just now
     DropOutputs(document);
     document = std::move(anew);
     return true;
