@@ -173,7 +173,7 @@ void FilestoreEngine::DeleteSource(FilestoreBatch& batch, Document& document) {
     batch.undeleted += NoteOf(document);
 }
 
-// It then counts with that.
+// If so, it counts with its new time from now on.
 bool FilestoreEngine::HasNewTimeOnly(Document& document) const {
     platform::SourceFile now(m_input, document.arrived);
     if (!document.used.Is(now)) return platform::fail(ESTALE);
