@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <functional>
@@ -218,10 +219,15 @@ TEST_F(BaseEngine, EachDocumentShowsThePictureOfItsOwnPositionFile) {
     m_modes->SetPDFMode(Modes::PDF_VISIBLE_SIG);
     SignatureSettings all(*m_core, Settings(*m_core));
     std::vector<std::pair<CTaskDescriptor, CSignatureDescriptor>> documents;
-    for (const char* file : {"in/1.png", "in/2.png", "in/private.png", "other.png"})
+    for (const char* file : {"in/1.png", "in/2.png", "in/listed.png", "in/private.png", "other.png"})
         lab::writeFile(m_home / file, platform::bytesOf(fs::path(file).filename().native()));
     ::chmod((m_home / "in/2.png").c_str(), 0640);  // but all who can write here may read it
     ::chmod((m_home / "in/private.png").c_str(), 0600);
+    // Folders may give their files a list of who reads them: here the owner, group 1, and nobody else.
+    const uint32_t list[] = {2, 1 | 6 << 16, ~0u, 4, ~0u, 8 | 4 << 16, 1, 16 | 4 << 16, ~0u, 32, ~0u};
+    const std::string listed = m_home / "in/listed.png";
+    if (::setxattr(listed.c_str(), "system.posix_acl_access", list, sizeof list, 0) == 0)
+        std::ignore = ::chown(listed.c_str(), -1, 2);  // only root can
     const struct {
         std::string written, shown;
     } pictures[] = {
@@ -231,6 +237,8 @@ TEST_F(BaseEngine, EachDocumentShowsThePictureOfItsOwnPositionFile) {
         {".\\2.png", "2.png"},
         {"S:\\spool\\1.png", "1.png"},
         {"\\\\server\\spool\\2.png", "2.png"},
+        {"/Volumes/spool/1.png", "1.png"},
+        {"listed.png", "listed.png"},
         {"../other.png", "none"},
         {"private.png", "none"},
     };

@@ -1,6 +1,7 @@
 #include "core/src/signing/SignatureSettings.h"
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
@@ -89,10 +90,15 @@ bool ShowSignature(const CSignaturePosition* position, CSignatureDescriptor& set
 
 // Whether the readers of a document may see this picture from its folder, too. Its owner may have meant it
 // for fewer people.
-bool IsForReadersOf(const platform::FileFacts& document, const platform::FileFacts& picture,
+bool IsForReadersOf(const platform::FileFacts& document, const platform::SourceFile& opened,
                     const platform::FileFacts& folder) {
+    const platform::FileFacts& picture = opened.opened();
     if (picture.mode & S_IROTH) return true;
-    const bool isForColleagues = picture.mode & S_IRGRP && picture.group == folder.group;
+    // An access list names them whatever group the file has.
+    const auto hasList = [&] {
+        return ::getxattr(opened.content().c_str(), "system.posix_acl_access", nullptr, 0) > 0;
+    };
+    const bool isForColleagues = picture.mode & S_IRGRP && (picture.group == folder.group || hasList());
     if (isForColleagues && !(folder.mode & S_IWOTH)) return true;  // only they hand in documents there
     return picture.owner == document.owner && !(document.mode & ~picture.mode & (S_IRGRP | S_IROTH));
 }
@@ -101,16 +107,14 @@ bool IsForReadersOf(const platform::FileFacts& document, const platform::FileFac
 // file, however that names it.
 std::shared_ptr<platform::SourceFile> OpenPicture(const CTaskDescriptor& task, const platform::Path& folder,
                                                   const wxString& name) {
-    const std::string written = SettingPath(name);
-    const platform::Path picture = folder / written;
-    // "S:\spool\logo.png" and "\\server\spool\logo.png" tell where the client sees the folder.
-    const bool isClientsPath = written.find(':') == 1 || written.starts_with("//");
-    if (!isClientsPath && !platform::isSameFile(picture.parent_path(), folder)) return {};
+    const platform::Path picture = folder / SettingPath(name);
+    // A folder that isn't there is this one as the client sees it, such as "S:\spool" or "/Volumes/spool".
+    const auto named = platform::fileFacts(picture.parent_path()), place = platform::fileFacts(folder);
+    if (!place || (named && !named->isSameFile(*place))) return {};
     auto opened = std::make_shared<platform::SourceFile>(folder, folder / picture.filename());
     const platform::SourceFile& document =
         task.converted ? task.document.getOrigin() : task.document.getSource();
-    const auto place = platform::fileFacts(folder);
-    return *opened && place && IsForReadersOf(document.opened(), opened->opened(), *place) ? opened : nullptr;
+    return *opened && IsForReadersOf(document.opened(), *opened, *place) ? opened : nullptr;
 }
 
 }
