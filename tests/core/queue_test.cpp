@@ -49,12 +49,12 @@ protected:
     ~Queue() override { CSOAPEngineWorker::second = 1s; }
 
     // With the key that auto-start finds first.
-    void Serve(bool severalServers = false, const std::string& signature = "") {
+    void Serve(bool severalServers = false, const std::string& signature = "",
+               const std::string& pdfMode = "PDF_SIG") {
         const std::string config =
             "<configuration><core><operationmode>SOAP</operationmode><cspmode>WINDOWS_CERTSTORE</cspmode>"
-            "<signature><mapping><pdf>PDF_SIG</pdf><image>CONVERT_IMAGE</image><binary>SMIME_DETACHED</"
-            "binary>"
-            "</mapping>" +
+            "<signature><mapping><pdf>" +
+            pdfMode + "</pdf><image>CONVERT_IMAGE</image><binary>SMIME_DETACHED</binary></mapping>" +
             signature +
             "</signature>"
             "<session><autostart><active>true</active><certificate>C1</"
@@ -437,6 +437,21 @@ TEST_F(Queue, ConvertedImagesOfKilledServersAreNotSignedAgain) {
     m_core->Stop();
     EXPECT_THAT(HiddenFiles(), IsEmpty());
     EXPECT_FALSE(fs::exists(m_home / "spool/a.tif.p7s"));
+}
+
+// An image may come again under the same name.
+TEST_F(Queue, ConvertedImagesLieBesideTheirSignatures) {
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const fs::path image = m_home / "spool/a.tif", pdf = m_home / "spool/a.tif.pdf";
+    ASSERT_NO_FATAL_FAILURE(Serve(false, "", "SMIME_DETACHED"));
+    for (int id = 1; id <= 2; ++id) {
+        lab::writeFile(m_home / "page.pgm", platform::bytesOf("P5 20 20 255\n" + std::string(400, char(id))));
+        ASSERT_EQ(lab::run({"ppm2tiff", m_home / "page.pgm", m_home / "page.tif"}).code, 0);
+        tables.add(id, "a.tif", Text(m_home / "page.tif"));
+        EXPECT_THAT(Result(id), StartsWith("6|0|"));
+        EXPECT_TRUE(lab::cmsVerifies(pdf.native() + ".p7s", pdf)) << id;
+    }
+    EXPECT_FALSE(fs::exists(image.native() + ".p7s"));
 }
 
 // Whoever may write to the spool folder would have a document taken for signed, or keep the server from it.

@@ -1,8 +1,11 @@
 #include "core/src/engines/BaseEngine.h"
 
+#include <unistd.h>
+
 #include <cstring>
 
 #include "core/src/config/Configuration.h"
+#include "core/src/filing/Filing.h"
 #include "core/src/signing/RemoteSigner.h"
 #include "core/src/signing/SigningSession.h"
 #include "core/src/vocabulary/IEngineHost.h"
@@ -144,6 +147,15 @@ IRemoteSignConnector* CBaseEngine::GetRemoteSignConnector() const {
 bool CBaseEngine::NeedsTANTransmission() const {
     const auto* connector = GetRemoteSignConnector();
     return connector && connector->NeedsTANTransmition();
+}
+
+bool CBaseEngine::EndConversion(const CTaskDescriptor& task, bool isSigned) {
+    if (!task.converted) return true;
+    StagedDocument pdf;
+    const bool isNeeded = isSigned && IsBeside(task.processingMode);
+    if (isNeeded) pdf = filing::StageCopy(*m_core, task.document, {});
+    ::unlink(task.document.getSourcePath().c_str());
+    return !isNeeded || (pdf && PlaceCompanion(pdf) == EngineSuccess);
 }
 
 void CBaseEngine::AwaitFolder(const platform::Path& folder) const {

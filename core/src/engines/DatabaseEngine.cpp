@@ -117,7 +117,10 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
         GetCore()->LogEvent(event::Error, event::Signature, source, CMsg::Text(msg::NotSignable));
         result.result = Failed;
     }
-    if (task.converted) ::unlink(task.document.getSourcePath().c_str());
+    if (!EndConversion(task, bool(document.staged))) {
+        document.staged = {};
+        result.result = Failed;
+    }
     if (result.result == Failed || result.result == LeftInPlace) Judge(document);
     if (result.result != LeftInPlace && !IsSigned(result) && result.message.empty())
         result.message = CMsg::Text(msg::NotSignable);

@@ -30,7 +30,9 @@ bool IsPlaceFree(const TaskDocumentDescriptor& image) {
     const platform::TargetFile target =
         filing::PlaceOf(image.getDestdir(), text::path(image.getDestfile() + ".pdf"));
     const bool isInPlace = platform::isSameFile(beside.parent_path(), target.path().parent_path());
-    if (platform::fileFacts(beside) && (!isInPlace || isAsConverted(beside))) return false;
+    const platform::Path signature = beside.native() + text::path("." + image.getDetachedSigfileExt());
+    const bool waits = isAsConverted(beside) && !platform::fileFacts(signature);
+    if (platform::fileFacts(beside) && (!isInPlace || waits)) return false;
     return !platform::fileFacts(target.path()) || isMadeOfPicture(target.path());
 }
 

@@ -80,8 +80,11 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
     if (document.getSource().writer() == platform::Writer::some) return unavailable(msg::DocumentLocked);
 
     if (settings->IsBackupDocuments()) filing::Backup(*GetCore(), document);
-    const int answer = IsRemoteSigning() ? SignRemote(&task, result) : Sign(&task, result);
-    if (task.converted) ::unlink(document.getSourcePath().c_str());
+    int answer = IsRemoteSigning() ? SignRemote(&task, result) : Sign(&task, result);
+    if (!EndConversion(task, result->result == Signed)) {
+        result->result = Failed;
+        answer = EngineNoSession;
+    }
     // The operator hears of it, and may ask the signer again.
     if (IsRemoteSigning() && result->result == Failed) RemoteSigner::EndDialogue(task);
     // The session ended before this document's turn came.
