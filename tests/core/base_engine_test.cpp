@@ -5,6 +5,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <functional>
 #include <thread>
 
@@ -161,6 +162,22 @@ TEST_F(BaseEngine, SignedInItsPlaceADocumentKeepsItsRights) {
     ASSERT_EQ(::stat(file.c_str(), &facts), 0);
     EXPECT_EQ(facts.st_uid, owner);
     EXPECT_EQ(facts.st_mode & 07777, 0640u);
+}
+
+// Clients set a document's time when they have written all, and network shares change it by themselves.
+TEST_F(BaseEngine, ANewTimeMakesNoNewDocument) {
+    ASSERT_EQ(Start(), EngineSuccess);
+    const fs::path file = m_home / "in/a.pdf";
+    for (const bool isWritten : {false, true}) {
+        CTaskDescriptor task = Task("a.pdf", lab::onePagePdf("page"));
+        task.document.setDestdir(Path("in"));
+        task.setDocumentFile(Path("in/a.pdf"));
+        StagedDocument staged;
+        ASSERT_EQ(m_engine.SignStaged(&task, &m_result, staged), EngineSuccess);
+        if (isWritten) std::fstream(file) << "%PDF-1.3";
+        fs::last_write_time(file, fs::file_time_type::clock::now() + std::chrono::seconds(5));
+        EXPECT_EQ(m_engine.Place(staged, &m_result) == EngineSuccess, !isWritten);
+    }
 }
 
 // In a shared folder others may exchange names while a document is signed.

@@ -194,8 +194,7 @@ bool DatabaseEngine::IsReplaced(const Document& document) {
     if (!now || !document.placed) return false;
     const wxString& written = document.result.signedFile;
     const bool isOurs = written.empty() || text::path(written) == document.file;
-    return now->size != document.placed->size ||
-           (!isOurs && now->modifiedNanoseconds != document.placed->modifiedNanoseconds);
+    return now->size != document.placed->size || (!isOurs && !document.staged.IsCurrent());
 }
 
 // In one go, which takes the database hardly longer than one alone. After a failure each is told for itself.

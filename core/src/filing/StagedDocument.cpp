@@ -58,18 +58,16 @@ StagedDocument::StagedDocument(const TaskDocumentDescriptor& document, wxString 
     std::optional<platform::FileFacts> rights;
     if (original && platform::isSameFile(file.parent_path(), copy.parent_path())) {
         m_original = file;
-        m_signed = original.opened();
+        m_signed = UsedFile(original);
         const bool replacesIt = platform::Path(text::path(this->target)).filename() == file.filename();
         // Who may not read the one may not read the other.
-        if (replacesIt || HasOtherReaders(copy.parent_path(), m_signed)) rights = m_signed;
+        if (replacesIt || HasOtherReaders(copy.parent_path(), original.opened())) rights = original.opened();
     }
     m_awaited = std::make_unique<platform::AwaitedFile>(copy, rights);
 }
 
 bool StagedDocument::IsCurrent() const {
-    if (m_original.empty()) return true;
-    const auto now = platform::fileFacts(m_original);
-    return now && now->isSameContent(m_signed);
+    return m_original.empty() || m_signed.IsAt(m_original);
 }
 
 bool StagedDocument::Move(const platform::Path& from, const platform::Path& to) const {

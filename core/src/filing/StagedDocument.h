@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 
+#include "core/src/filing/UsedFile.h"
 #include "platform/AwaitedFile.h"
 #include "platform/TargetFile.h"
 
@@ -44,7 +45,7 @@ public:
 
 private:
     platform::Path m_original;  // empty: it lies elsewhere
-    platform::FileFacts m_signed{};
+    UsedFile m_signed;
     std::unique_ptr<platform::AwaitedFile> m_awaited;  // unless it was written elsewhere
 };
 
