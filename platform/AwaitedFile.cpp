@@ -1,5 +1,8 @@
 #include "platform/AwaitedFile.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <cerrno>
 #include <mutex>
 #include <unordered_map>
@@ -15,10 +18,10 @@ const Logger logger("Quillmark.Files");
 std::mutex lock;
 std::unordered_map<std::string, AwaitedFile*> awaited;  // by name, which no two of them share
 
-bool keepsInodes(FileSystem kind) {
+bool keepsInodes(const Path& file) {
+    const FileSystem kind = fileSystemOf(Descriptor(::open(file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)));
     return kind == FileSystem::local || kind == FileSystem::nfs;
 }
-
 }
 
 AwaitedFile::AwaitedFile(const Path& file, std::optional<FileFacts> rights)
@@ -39,12 +42,12 @@ void AwaitedFile::find(const Path& file, const std::function<void(AwaitedFile&)>
 }
 
 bool AwaitedFile::isReplaced(const Path& file) const {
-    const Descriptor there(file.c_str(), O_PATH | O_NOFOLLOW);
-    const auto now = there < 0 ? std::nullopt : fileFacts(there);
-    if (!now || !written_) return now.has_value();
+    struct stat now;
+    if (::lstat(file.c_str(), &now) != 0) return false;
+    if (!written_) return true;
     // A free inode is soon used again, by files of others. Some file systems number theirs anew at any time.
-    return now->owner != written_->owner || now->size != written_->size ||
-           (now->inode != written_->inode && keepsInodes(fileSystemOf(there)));
+    return now.st_uid != written_->owner || uint64_t(now.st_size) != written_->size ||
+           (now.st_ino != written_->inode && keepsInodes(file));
 }
 
 bool AwaitedFile::move(const Path& from, const Path& to) const {

@@ -74,8 +74,10 @@ bool FilestoreEngine::IsReady(const Path& file, const platform::SourceFile& sour
     const bool allowed = source && source.isRemovable();
     if (allowed && !IsBusy(source)) return !WaitsForOutput(file, source.opened().size);
     if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
-    GetCore()->LogEvent(event::Info, event::Signature, text::fromPath(file.native()),
-                        CMsg::Text(msg::DocumentLocked));
+    // Where nobody tells who writes, all of them wait at first.
+    if (!allowed || source.writer() == platform::Writer::some)
+        GetCore()->LogEvent(event::Info, event::Signature, text::fromPath(file.native()),
+                            CMsg::Text(msg::DocumentLocked));
     LetWait(file, allowed);
     return false;
 }

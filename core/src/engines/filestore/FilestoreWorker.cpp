@@ -39,7 +39,9 @@ std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& fol
     last.resize(std::min(last.size(), most - files.size()));
     std::sort(last.begin(), last.end());
     files.insert(files.end(), last.begin(), last.end());
-    std::erase_if(files, [this](const platform::Path& file) { return m_engine.IsArriving(file); });
+    // There is no batch without one that can be signed.
+    const auto isArriving = [this](const platform::Path& file) { return m_engine.IsArriving(file); };
+    files.erase(files.begin(), std::ranges::find_if_not(files, isArriving));
     return files;
 }
 
