@@ -26,7 +26,7 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
 // The service takes its socket from whoever starts it, so it doesn't get in the way of the system's own.
-CardReader::CardReader() : m_port(freePort()) {
+CardReader::CardReader() : m_port(freePort(2)) {
     char folder[] = "/tmp/cards.XXXXXX";
     m_folder = ::mkdtemp(folder);
     fs::create_directory(m_folder / "readers");

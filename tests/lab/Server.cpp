@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <stdexcept>
@@ -164,10 +165,17 @@ bool Server::says(const std::string& words, int seconds) const {
     return true;
 }
 
-int freePort() {
-    platform::TcpListener listener;
-    listener.listen(0);
-    return listener.port();
+// Below those that the system gives to connections, so that none takes it before its server is up, and seldom
+// the same as in other test programs.
+int freePort(int inARow) {
+    static std::atomic<int> next = ::getpid() * 16;
+    for (;;) {
+        const int first = 10000 + (next += inARow) % 20000;
+        platform::TcpListener listeners[2];
+        int free = 0;
+        while (free < inARow && listeners[free].listen(first + free) == platform::NetError::none) ++free;
+        if (free == inARow) return first;
+    }
 }
 
 std::string onePagePdf(const std::string& text) {

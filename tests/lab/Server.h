@@ -48,7 +48,7 @@ private:
     pid_t m_process = 0;
 };
 
-int freePort();
+int freePort(int inARow = 1);  // two at most
 std::string onePagePdf(const std::string& text);
 
 }
