@@ -1,6 +1,7 @@
 #define FLAVOUR(Name) Name
 #define FIELDS CordelCrypto::CCertInfo
 #include "crypto/CertInfo.h"
+
 #include "flat/CertificateFields.inc"
 
 #include "der/Asn1.h"

@@ -1,4 +1,5 @@
 #define FLAVOUR(Name) Name
+
 #include "flat/Pkcs7Fields.inc"
 
 #include "platform/Files.h"
@@ -13,8 +14,8 @@ int PKCS7_GetCipherCert(const unsigned char* message, uint32_t length, int index
 }
 
 int PKCS7_GetData(const unsigned char* message, uint32_t length, unsigned char* data, uint32_t* dataLength) {
-    return api::guarded(__func__, -1,
-                        [&] { return copyContent(CPKCS7::GetData(view(message, length)), data, dataLength); });
+    return api::guarded(
+        __func__, -1, [&] { return copyContent(CPKCS7::GetData(view(message, length)), data, dataLength); });
 }
 
 int64_t PKCS7_GetSigningTime(const unsigned char* message, uint32_t length) {

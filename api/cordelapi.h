@@ -217,8 +217,8 @@ int SignDocumentEnvelopedExp(SignDocumentExpArgs* args);
 // A detached signature. With a null path nothing is written: it only tells whether the key signs.
 int SignHash(const char* inputPath, const char* signaturePath, int certIndex, int hashAlgorithm,
              SignSessionHandle session);
-// The bare RSA signature of a SHA-1 digest, the only one that it takes, with its least significant octet first.
-// Here 1 means that it was signed, and 0 or an error that it wasn't.
+// The bare RSA signature of a SHA-1 digest, the only one that it takes, with its least significant octet
+// first. Here 1 means that it was signed, and 0 or an error that it wasn't.
 int SignHashRaw(const unsigned char* hash, int hashLength, unsigned char* signature, int* signatureLength,
                 int certIndex, int hashAlgorithm, SignSessionHandle session);
 int GetPKCS7Size(int certIndex, uint32_t* size, int hashAlgorithm);

@@ -18,8 +18,8 @@ class TrustStore {
 public:
     TrustStore();  // empty
     // A PEM file with authorities, and a folder with authorities and revocation lists, named as "openssl
-    // rehash" does; its files are read when needed. Without one of them OpenSSL's own takes its place. Nothing
-    // if the file can't be read.
+    // rehash" does; its files are read when needed. Without one of them OpenSSL's own takes its place.
+    // Nothing if the file can't be read.
     static std::optional<TrustStore> open(const std::filesystem::path& file,
                                           const std::filesystem::path& folder);
 

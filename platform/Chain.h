@@ -36,8 +36,8 @@ Authorities storedAuthorities();
 // valid at this time, or in the chain model when it issued the next one.
 std::optional<std::vector<Bytes>> trustedChain(ByteView cert, FileTime when, const Authorities& authorities,
                                                bool chainModel = false);
-// Whether there is such a chain whose certificates are all valid at this time, or in the chain model when they
-// issued the next one.
+// Whether there is such a chain whose certificates are all valid at this time, or in the chain model when
+// they issued the next one.
 bool isTrusted(ByteView cert, FileTime when, const Authorities& authorities, bool chainModel = false);
 
 // Whether every authority of a chain may have issued what stands below it: by the length of the path, by the

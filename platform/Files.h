@@ -122,8 +122,8 @@ bool makeFolders(const Path& folder, mode_t mode = 0777);
 // then.
 bool syncFolder(const Path& folder);
 
-// Others may write on network shares without this machine's knowledge; the last three also give a file another
-// inode number now and then.
+// Others may write on network shares without this machine's knowledge; the last three also give a file
+// another inode number now and then.
 enum class FileSystem { local, nfs, smb, fuse, fat };
 FileSystem fileSystemOf(int openFile);
 

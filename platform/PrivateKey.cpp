@@ -62,7 +62,8 @@ int givePin(char* room, int size, int, void* label) {
 
 }
 
-// Old files are encrypted with RC2 or DES, which OpenSSL keeps apart. Loading that alone would unload the rest.
+// Old files are encrypted with RC2 or DES, which OpenSSL keeps apart. Loading that alone would unload the
+// rest.
 void allowOldCiphers() {
     static const bool loaded =
         OSSL_PROVIDER_load(nullptr, "default") && OSSL_PROVIDER_load(nullptr, "legacy");

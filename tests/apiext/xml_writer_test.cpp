@@ -82,8 +82,9 @@ TEST(XMLWriter, EncodesGermanLettersByFileEncoding) {
 TEST(XMLWriter, NamesThatAreNotUtf8KeepTheirUmlauts) {
     CXMLWriter writer;
     writer.addStrProperty("a", cordelapi::text::fromPath("M\xFCller"));
-    writer.setStrValue(cordelapi::text::fromPath("Gr\xFC\xDF"
-                                                 "e \x80"));
+    writer.setStrValue(
+        cordelapi::text::fromPath("Gr\xFC\xDF"
+                                  "e \x80"));
     writer.addTagVars("A");
     EXPECT_TRUE(writer.getXML().EndsWith(wxString::FromUTF8("<A a=\"Müller\">Grüße &#8364;</A>\n")))
         << writer.getXML();

@@ -1,5 +1,6 @@
-// Makes one sync of a whole file system fail, as the system tells it: once. Or makes all of them slow, as on a
-// busy disk. For one source file of a test program, whose function the libraries then find before the system's.
+// Makes one sync of a whole file system fail, as the system tells it: once. Or makes all of them slow, as on
+// a busy disk. For one source file of a test program, whose function the libraries then find before the
+// system's.
 #pragma once
 
 #include <sys/syscall.h>

@@ -28,7 +28,7 @@ protected:
     using Folders = std::vector<std::pair<platform::Path, unsigned>>;
     bool HasFolders(const Folders& folders, bool tell);
     bool FindFolders(const Folders& folders);  // at the start
-    void Complain(unsigned message);  // about the configuration
+    void Complain(unsigned message);           // about the configuration
 
     bool IsBusy(const platform::SourceFile& file) { return m_busy.isBusy(file); }
     bool IsKnownBusy(const platform::Path& file) const { return m_busy.isKnownBusy(file); }

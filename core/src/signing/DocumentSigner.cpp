@@ -242,7 +242,8 @@ std::optional<SigningOutcome> DocumentSigner::TryAgain(SigningSession& session, 
         settings.setProperties(CSignatureDescriptor::PDF);
         status = session.Sign(source, copy, settings);
     }
-    if (!status.wasSuccesful() && m_progress.IsStopped()) return SigningOutcome{EngineNotRunning, LeftInPlace};
+    if (!status.wasSuccesful() && m_progress.IsStopped())
+        return SigningOutcome{EngineNotRunning, LeftInPlace};
     return std::nullopt;
 }
 

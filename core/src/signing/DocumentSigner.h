@@ -79,6 +79,6 @@ private:
     SignatureSettings m_settings;
     ImageConverter m_converter;
     std::map<platform::Path, std::chrono::steady_clock::time_point>
-        m_nextTidying;  // of folders of signed documents
+        m_nextTidying;                                         // of folders of signed documents
     std::chrono::steady_clock::time_point m_nextForgetting{};  // of those that had none for long
 };
