@@ -46,17 +46,16 @@ struct DigestAlgorithm {
     size_t size;                   // octets
     const char* rsaOid = nullptr;  // of an RSA signature that is made with it
     int number = HashNumber::unknown;
-    int fileHash = -1;   // its number for those who hash files
     bool signs = false;  // also new signatures
 };
 inline constexpr std::array<DigestAlgorithm, 13> digestAlgorithms = {{
     // clang-format off
-    {HashAlg::sha1, "1.3.14.3.2.26", "SHA-1", "SHA1", 20, "1.2.840.113549.1.1.5", HashNumber::sha1, 1, true},
-    {HashAlg::sha256, "2.16.840.1.101.3.4.2.1", "SHA-256", "SHA256", 32, "1.2.840.113549.1.1.11", HashNumber::sha256, 2, true},
-    {HashAlg::sha384, "2.16.840.1.101.3.4.2.2", "SHA-384", "SHA384", 48, "1.2.840.113549.1.1.12", HashNumber::sha384, 3, true},
-    {HashAlg::sha512, "2.16.840.1.101.3.4.2.3", "SHA-512", "SHA512", 64, "1.2.840.113549.1.1.13", HashNumber::sha512, 4, true},
-    {HashAlg::ripemd160, "1.3.36.3.2.1", "RIPEMD-160", "RIPEMD160", 20, "1.3.36.3.3.1.2", HashNumber::ripemd160, 6, true},
-    {HashAlg::md5, "1.2.840.113549.2.5", "MD5", "MD5", 16, "1.2.840.113549.1.1.4", HashNumber::md5, 0, true},
+    {HashAlg::sha1, "1.3.14.3.2.26", "SHA-1", "SHA1", 20, "1.2.840.113549.1.1.5", HashNumber::sha1, true},
+    {HashAlg::sha256, "2.16.840.1.101.3.4.2.1", "SHA-256", "SHA256", 32, "1.2.840.113549.1.1.11", HashNumber::sha256, true},
+    {HashAlg::sha384, "2.16.840.1.101.3.4.2.2", "SHA-384", "SHA384", 48, "1.2.840.113549.1.1.12", HashNumber::sha384, true},
+    {HashAlg::sha512, "2.16.840.1.101.3.4.2.3", "SHA-512", "SHA512", 64, "1.2.840.113549.1.1.13", HashNumber::sha512, true},
+    {HashAlg::ripemd160, "1.3.36.3.2.1", "RIPEMD-160", "RIPEMD160", 20, "1.3.36.3.3.1.2", HashNumber::ripemd160, true},
+    {HashAlg::md5, "1.2.840.113549.2.5", "MD5", "MD5", 16, "1.2.840.113549.1.1.4", HashNumber::md5, true},
     {HashAlg::sha224, "2.16.840.1.101.3.4.2.4", "SHA-224", "SHA224", 28},
     {HashAlg::sha512_256, "2.16.840.1.101.3.4.2.6", "SHA-512/256", "SHA512/256", 32},
     {HashAlg::sha3_256, "2.16.840.1.101.3.4.2.8", "SHA3-256", "SHA3-256", 32},

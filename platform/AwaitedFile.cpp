@@ -1,6 +1,5 @@
 #include "platform/AwaitedFile.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <cerrno>
@@ -19,12 +18,12 @@ std::mutex lock;
 std::unordered_map<std::string, AwaitedFile*> awaited;  // by name, which no two of them share
 
 bool keepsInodes(const Path& file) {
-    const FileSystem kind = fileSystemOf(Descriptor(::open(file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)));
+    const FileSystem kind = fileSystemOf(file);
     return kind == FileSystem::local || kind == FileSystem::nfs;
 }
 }
 
-AwaitedFile::AwaitedFile(const Path& file, std::optional<FileFacts> rights)
+AwaitedFile::AwaitedFile(const Path& file, std::optional<Rights> rights)
     : name_(file.filename()), rights_(std::move(rights)) {
     const std::lock_guard guard(lock);
     awaited[name_] = this;
@@ -46,8 +45,8 @@ bool AwaitedFile::isReplaced(const Path& file) const {
     if (::lstat(file.c_str(), &now) != 0) return false;
     if (!written_) return true;
     // A free inode is soon used again, by files of others. Some file systems number theirs anew at any time.
-    return now.st_uid != written_->owner || uint64_t(now.st_size) != written_->size ||
-           (now.st_ino != written_->inode && keepsInodes(file));
+    // The owner tells nothing: administrators change that of whole folders.
+    return uint64_t(now.st_size) != written_->size || (now.st_ino != written_->inode && keepsInodes(file));
 }
 
 bool AwaitedFile::move(const Path& from, const Path& to) const {

@@ -8,14 +8,14 @@
 #include <optional>
 #include <string>
 
-#include "platform/Files.h"
+#include "platform/Rights.h"
 
 namespace platform {
 
 class AwaitedFile {
 public:
-    // Owner, group and mode, as far as we may give them; else those that new files of its writer get.
-    explicit AwaitedFile(const Path& file, std::optional<FileFacts> rights = {});
+    // Without rights it gets those that new files of its writer get.
+    explicit AwaitedFile(const Path& file, std::optional<Rights> rights = {});
     ~AwaitedFile();
     AwaitedFile(const AwaitedFile&) = delete;
     AwaitedFile& operator=(const AwaitedFile&) = delete;
@@ -26,12 +26,12 @@ public:
 
     // For those who write: `use` gets the one that is awaited there, if any.
     static void find(const Path& file, const std::function<void(AwaitedFile&)>& use);
-    const std::optional<FileFacts>& rights() const { return rights_; }
+    const std::optional<Rights>& rights() const { return rights_; }
     void setWritten(const std::optional<FileFacts>& facts) { written_ = facts; }
 
 private:
     const std::string name_;
-    const std::optional<FileFacts> rights_;
+    const std::optional<Rights> rights_;
     std::optional<FileFacts> written_;
 };
 

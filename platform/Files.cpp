@@ -31,42 +31,12 @@ bool isHidden(const std::string& path) {
     return path[path.rfind('/') + 1] == '.';
 }
 
-// For file systems that know no other way: an empty file keeps the place for a moment.
-bool moveToNewFile(const Path& from, const Path& to) {
-    if (!createExclusive(to)) return false;
-    if (::rename(from.c_str(), to.c_str()) == 0) return syncFolder(to.parent_path());
-    const int problem = errno;
-    ::unlink(to.c_str());
-    return fail(problem);
-}
-
 }
 
 bool copyFile(const Path& from, const Path& to, std::optional<mode_t> mode) {
     if (isSameFile(from, to) && !fs::is_symlink(to)) return isReadable(from);
     PendingFile out(to, mode ? *mode : modeOf(from, folderMode));
     return readPieces(from, into(out)) && out.commit();
-}
-
-bool moveFile(const Path& from, const Path& to) {
-    if (::rename(from.c_str(), to.c_str()) == 0) return syncFolder(to.parent_path());
-    if (errno != EXDEV) return false;
-    return copyFile(from, to) && SyncTogether::syncNow() && ::unlink(from.c_str()) == 0;
-}
-
-bool moveNoReplace(const Path& from, const Path& to) {
-    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
-        return syncFolder(to.parent_path());
-    if (errno == EINVAL || errno == ENOSYS) {
-        // A file system without that flag: a second name refuses an existing one just as well.
-        if (::link(from.c_str(), to.c_str()) == 0)
-            return ::unlink(from.c_str()) == 0 && syncFolder(to.parent_path());
-        return errno != EEXIST && moveToNewFile(from, to);
-    }
-    if (errno != EXDEV) return false;
-    PendingFile out(to, modeOf(from, folderMode));
-    return readPieces(from, into(out)) && out.commitNew() && SyncTogether::syncNow() &&
-           ::unlink(from.c_str()) == 0;
 }
 
 bool createExclusive(const Path& file) {
@@ -93,6 +63,10 @@ FileSystem fileSystemOf(int openFile) {
         for (const auto& [number, kind] : numbers)
             if (uint32_t(facts.f_type) == number) return kind;
     return FileSystem::local;
+}
+
+FileSystem fileSystemOf(const Path& file) {
+    return fileSystemOf(Descriptor(file.c_str(), O_PATH | O_NOFOLLOW));
 }
 
 Writer writerOf(int openFile) {
@@ -183,7 +157,8 @@ std::optional<FileFacts> fileFacts(const Path& file) {
 }
 
 std::optional<FileFacts> fileFacts(int openFile) {
-    return factsOf(openFile, "", AT_EMPTY_PATH);
+    // The cache of a network share goes on showing old sizes while the file is held open.
+    return factsOf(openFile, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC);
 }
 
 bool isReadable(const Path& file) {

@@ -19,6 +19,7 @@ namespace platform {
 
 using Path = std::filesystem::path;
 struct FileFacts;
+class Rights;
 
 // Regular files only: a pipe or a device may have no end. Fails with EFBIG above the limit.
 std::optional<Bytes> readFile(const Path& file, size_t limit = SIZE_MAX);
@@ -49,7 +50,7 @@ inline constexpr mode_t folderMode = mode_t(-1);
 // in, our copy of it would run with our rights.
 inline constexpr mode_t accessRights = 0777;
 
-// Written beside the target, synced and renamed over it. Without a mode it gets owner, group and mode of the
+// Written beside the target, synced and renamed over it. Without a mode it gets the access rights of the
 // file that it replaces, as far as we may.
 bool writeFile(const Path& file, ByteView data, std::optional<mode_t> mode = {});
 
@@ -69,7 +70,7 @@ public:
 
 private:
     void keepRights();
-    void take(const FileFacts& rights);
+    void take(const Rights& rights);
     bool flush();
     bool writeNow(ByteView data);
     std::string hiddenName() const;
@@ -112,9 +113,22 @@ private:
 
 // Replaces `to`, which is whole at any time. Without a mode it gets that of `from`.
 bool copyFile(const Path& from, const Path& to, std::optional<mode_t> mode = {});
-bool moveFile(const Path& from, const Path& to);       // the same; works across file systems
+// Within one file system, else they fail with EXDEV. The first replaces `to`, which on SMB has its hidden
+// name for a moment.
+bool moveFile(const Path& from, const Path& to);
 bool moveNoReplace(const Path& from, const Path& to);  // fails with EEXIST when `to` exists
-bool createExclusive(const Path& file);                // an empty file that nobody else has made; for markers
+
+// The name of a file while it is being deleted or replaced. Whoever knows that it is done with removes it by
+// that.
+Path hiddenName(const Path& file, uint64_t inode);
+bool isHiddenName(const Path& file, const Path& hidden);
+// From there; `file` may be that name itself. Where its own is taken again, it becomes "name-INODE.pdf".
+void putBack(const Path& file, uint64_t inode);
+// What was hidden when a server was killed: all of a folder in which no other works, or one file.
+void putBackHidden(const Path& folder);
+void putBackIfMissing(const Path& file);
+
+bool createExclusive(const Path& file);  // an empty file that nobody else has made; for markers
 // With all its parents; those that exist keep their rights.
 bool makeFolders(const Path& folder, mode_t mode = 0777);
 // Makes what has got a new name in the folder durable. That can't be taken back, so whoever moved it is not
@@ -126,6 +140,7 @@ bool syncFolder(const Path& folder);
 // another inode number now and then.
 enum class FileSystem { local, nfs, smb, fuse, fat };
 FileSystem fileSystemOf(int openFile);
+FileSystem fileSystemOf(const Path& file);
 
 // Whether another program has a file open for writing. The system doesn't tell for files of other owners and
 // seldom on network shares; BusyFiles in SourceFile.h then finds out.

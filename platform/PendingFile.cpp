@@ -81,16 +81,16 @@ bool syncFolder(const Path& folder) {
 
 PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
     : target_(std::move(target)), keepsRights_(!mode) {
-    std::optional<FileFacts> rights;
+    std::optional<Rights> rights;
     AwaitedFile::find(target_, [&](const AwaitedFile& file) {
         rights = file.rights();
         keepsRights_ = false;  // somebody else's may have its name by now
     });
     const bool isGiven = mode && *mode != folderMode && !rights;
-    const mode_t first = isGiven ? *mode : rights ? 0600 : 0666;
+    const Path folder = target_.has_parent_path() ? target_.parent_path() : ".";
+    const mode_t first = isGiven ? *mode : rights ? rights->firstMode(folder) : 0666;
     // A file without a name is gone when the process dies. Some file systems only have those with one.
-    const Path folder = target_.parent_path();
-    fd_ = ::open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, first);
+    fd_ = ::open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, first);
     while (fd_ < 0) {
         const std::string name = hiddenName();
         fd_ = ::open(name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, first);
@@ -100,21 +100,22 @@ PendingFile::PendingFile(Path target, std::optional<mode_t> mode)
             break;
     }
     if (fd_ < 0 || (isGiven && ::fchmod(fd_, *mode) != 0)) error_ = errno;
-    if (rights) take(*rights);
+    if (rights && fd_ >= 0) take(*rights);
     if (!part_.empty()) keepRights();
 }
 
 // Of the file that is replaced, before anybody can see the new one's content.
 void PendingFile::keepRights() {
     if (!keepsRights_) return;
-    if (const auto old = fileFacts(target_)) take(*old);
+    if (const auto old = fileFacts(target_)) take({*old, target_});
 }
 
-void PendingFile::take(const FileFacts& rights) {
-    // Only root may give files away; the group may be one of our own.
-    if (::fchown(fd_, rights.owner, rights.group) != 0 && ::fchown(fd_, uid_t(-1), rights.group) != 0)
-        logger.debug("another group than before: ", target_.native());
-    ::fchmod(fd_, rights.mode & accessRights);
+void PendingFile::take(const Rights& rights) {
+    if (rights.giveTo(fd_)) return;
+    const int problem = errno;
+    std::error_code unknown;
+    logger.warn("a file in ", std::filesystem::canonical(target_.parent_path() / ".", unknown).native(),
+                " doesn't get the access rights of the one that it stands for: ", std::strerror(problem));
 }
 
 PendingFile::~PendingFile() {
@@ -185,12 +186,11 @@ bool PendingFile::close() {
 
 bool PendingFile::commit() {
     if (!makeSafe()) return false;
-    if (!part_.empty() || !linkAs(target_)) {
-        if (part_.empty()) keepRights();
-        if (!nameIt() || !close() || ::rename(part_.c_str(), target_.c_str()) != 0) return false;
-        part_.clear();
+    if (part_.empty()) {
+        if (linkAs(target_)) return syncFolder(target_.parent_path());
+        keepRights();
     }
-    return syncFolder(target_.parent_path());
+    return nameIt() && close() && moveFile(part_, target_) && (part_.clear(), true);
 }
 
 bool PendingFile::commitNew() {

@@ -10,22 +10,6 @@ namespace platform {
 
 namespace {
 
-// Of a document that is being deleted.
-std::string endingOf(uint64_t inode) {
-    return "." + std::to_string(inode) + ".removed";
-}
-
-Path nameBefore(const std::string& hidden, uint64_t inode) {
-    return hidden.substr(1, hidden.size() - 1 - endingOf(inode).size());
-}
-
-// Where its name is taken again, the other one of two new documents gets a name of its own.
-void putBack(const Path& folder, const std::string& hidden, const Path& name, uint64_t inode) {
-    const Path kept = shortName(name);
-    const std::string other = kept.stem().native() + "-" + std::to_string(inode) + kept.extension().native();
-    if (!moveNoReplace(folder / hidden, folder / name)) moveNoReplace(folder / hidden, folder / other);
-}
-
 // Some network shares give a file another inode number now and then. One that takes its place has other
 // times.
 std::optional<FileFacts> withoutInode(std::optional<FileFacts> facts) {
@@ -33,21 +17,6 @@ std::optional<FileFacts> withoutInode(std::optional<FileFacts> facts) {
     return facts;
 }
 
-}
-
-Path hiddenName(const Path& file, uint64_t inode) {
-    const std::string name = file.filename(), ending = endingOf(inode);
-    return file.parent_path() / (name.ends_with(ending) ? name : "." + shortName(name) + ending);
-}
-
-void putBackHidden(const Path& folder) {
-    std::vector<std::pair<std::string, uint64_t>> found;
-    for (const Path& file : hiddenFiles(folder, ".removed")) {
-        const auto facts = fileFacts(file);
-        if (facts && file.native().ends_with(endingOf(facts->inode)))
-            found.emplace_back(file.filename(), facts->inode);
-    }
-    for (const auto& [hidden, inode] : found) putBack(folder, hidden, nameBefore(hidden, inode), inode);
 }
 
 SourceFile::SourceFile(const Path& root, const Path& file)
@@ -63,6 +32,8 @@ SourceFile::SourceFile(const Path& root, const Path& file)
         errno = EINVAL;
         return;
     }
+    // While anybody holds it open through the same mount, its old content is served from the cache.
+    if (fileSystemOf(opened) == FileSystem::smb) ::posix_fadvise(opened, 0, 0, POSIX_FADV_DONTNEED);
     opened_ = *facts;
     file_ = std::move(opened);
 }
@@ -82,29 +53,35 @@ bool SourceFile::isInPlace() const {
     return false;
 }
 
+bool SourceFile::isUnchangedAs(const std::string& name) const {
+    struct stat there;
+    if (::fstatat(folder_, name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) return false;
+    if (there.st_ino == opened_.inode) {
+        const auto now = facts();
+        return now && now->isSameContent(opened_);
+    }
+    // Some of these number their files by name.
+    return fileSystemOf(file_) == FileSystem::fuse && uint64_t(there.st_size) == opened_.size &&
+           there.st_mtim.tv_sec * 1'000'000'000 + there.st_mtim.tv_nsec == opened_.modifiedNanoseconds;
+}
+
 bool SourceFile::remove() const {
     if (!isInPlace()) return false;
     // It goes out of the way before the last look: who replaces it, or begins to write to it, at this very
     // moment would lose that.
     const std::string hidden = hiddenName(name_, opened_.inode);
     if (::renameat(folder_, name_.c_str(), folder_, hidden.c_str()) != 0) return false;
-    struct stat there;
-    const auto now = facts();
-    const bool isOurs = ::fstatat(folder_, hidden.c_str(), &there, AT_SYMLINK_NOFOLLOW) == 0 &&
-                        there.st_ino == opened_.inode && now && now->isSameContent(opened_) &&
-                        writer() != Writer::some;
+    const bool isOurs = isUnchangedAs(hidden) && writer() != Writer::some;
     if (isOurs && ::unlinkat(folder_, hidden.c_str(), 0) == 0) return true;
     const int error = isOurs ? errno : ESTALE;
-    putBack("/proc/self/fd/" + std::to_string(int(folder_)), hidden,
-            name_ == hidden ? nameBefore(hidden, opened_.inode) : Path(name_), opened_.inode);
+    putBack(place(), opened_.inode);
     errno = error;
     return false;
 }
 
 bool SourceFile::moveTo(const Path& target) const {
     if (!isInPlace()) return false;
-    if (::renameat(folder_, name_.c_str(), AT_FDCWD, target.c_str()) == 0)
-        return syncFolder(target.parent_path());
+    if (moveFile(place(), target)) return true;
     if (errno != EXDEV) return false;
     if (writer() == Writer::some) {  // what is still to come would be lost
         errno = EBUSY;

@@ -10,6 +10,7 @@
 #include "platform/Algorithms.h"
 #include "platform/Descriptor.h"
 #include "platform/Files.h"
+#include "platform/Rights.h"
 
 namespace platform {
 
@@ -27,6 +28,7 @@ public:
     const std::string& name() const { return name_; }
     const FileFacts& opened() const { return opened_; }  // as it was then
     std::optional<FileFacts> facts() const { return fileFacts(file_); }
+    Rights rights() const { return {opened_, content()}; }
     // Of the content when this was first asked for: a large file isn't read anew for each who needs it. Empty
     // when it can't be read.
     const Bytes& digest(HashAlg algorithm) const;
@@ -40,7 +42,9 @@ public:
     Writer writer() const { return writerOf(file_); }
 
 private:
+    Path place() const { return "/proc/self/fd/" + std::to_string(int(folder_)) + "/" + name_; }
     bool isInPlace() const;
+    bool isUnchangedAs(const std::string& name) const;  // which it has just been given
 
     Descriptor folder_, file_;
     Path path_;
@@ -48,12 +52,6 @@ private:
     FileFacts opened_{};
     mutable std::map<HashAlg, Bytes> digests_;
 };
-
-// Puts documents back under their names that a server was just deleting when it was killed. For folders in
-// which no other works.
-void putBackHidden(const Path& folder);
-// The name that one of them has meanwhile. Whoever knows that it is done with removes it by that.
-Path hiddenName(const Path& file, uint64_t inode);
 
 // Tells files that are still being written from whole ones. Where the system doesn't say (a foreign owner, a
 // network share), a file is busy until it has stayed the same before our eyes for `quiet`: its own times may

@@ -10,7 +10,9 @@
 #include <fstream>
 
 #include "platform/AwaitedFile.h"
+#include "platform/SourceFile.h"
 #include "tests/lab/FailingSync.h"
+#include "tests/lab/PretendedShare.h"
 
 using namespace platform;
 
@@ -113,6 +115,9 @@ TEST_F(FilesTest, AccessRights) {
     EXPECT_EQ(modeOf("b"), 0700u);
     EXPECT_EQ(modeOf("same"), usual);
     EXPECT_FALSE(secret.isReplaced(root / "b"));
+    if (::chown((root / "b").c_str(), 65534, gid_t(-1)) == 0) {  // as "chown -R" does
+        EXPECT_FALSE(secret.isReplaced(root / "b"));
+    }
     std::filesystem::rename(root / "b", root / "c");
     EXPECT_FALSE(secret.isReplaced(root / "b"));  // it is missing, which is told otherwise
     EXPECT_FALSE(secret.isReplaced(root / "c"));
@@ -120,7 +125,7 @@ TEST_F(FilesTest, AccessRights) {
     EXPECT_TRUE(secret.isReplaced(root / "b"));
 }
 
-TEST_F(FilesTest, MovesAcrossFileSystems) {
+TEST_F(FilesTest, OnlyWhatWasOpenedMovesAcrossFileSystems) {
     SyncTogether together;  // must not delete what is not safe yet
     std::string pattern = "/dev/shm/filesXXXXXX";
     ASSERT_NE(::mkdtemp(pattern.data()), nullptr);
@@ -131,7 +136,10 @@ TEST_F(FilesTest, MovesAcrossFileSystems) {
         EXPECT_TRUE(std::filesystem::is_empty(other));  // so nothing is left when the process dies here
     }
     put("a", "text");
-    EXPECT_TRUE(moveFile(root / "a", other / "a"));
+    std::filesystem::create_symlink("a", root / "link");
+    EXPECT_FALSE(moveFile(root / "link", other / "a") || moveNoReplace(root / "link", other / "a"));
+    EXPECT_TRUE(std::filesystem::is_empty(other));
+    EXPECT_TRUE(SourceFile(root, root / "a").moveTo(other / "a"));
     EXPECT_EQ(get("a"), "missing");
     put("b", "second");
     EXPECT_FALSE(moveNoReplace(root / "b", other / "a"));
@@ -139,6 +147,62 @@ TEST_F(FilesTest, MovesAcrossFileSystems) {
     EXPECT_EQ(textOf(*readFile(other / "a")), "text");
     EXPECT_TRUE(together.sync());
     std::filesystem::remove_all(other);
+}
+
+TEST_F(FilesTest, OnSmbWhatIsReplacedStepsAside) {
+    const lab::PretendedShare share(lab::PretendedShare::smb);
+    for (const char* name : {"a", "b", "c"}) put(name, name);
+    EXPECT_FALSE(moveFile(root / "missing", root / "a"));
+    EXPECT_EQ(errno, ENOENT);
+    EXPECT_EQ(get("a"), "a");
+    EXPECT_TRUE(moveFile(root / "b", root / "a"));
+    EXPECT_EQ(get("a"), "b");
+    EXPECT_TRUE(SourceFile(root, root / "c").moveTo(root / "a"));
+    EXPECT_EQ(get("a"), "c");
+    EXPECT_TRUE(writeFile(root / "a", bytesOf("new")));
+    EXPECT_EQ(get("a"), "new");
+    EXPECT_EQ(entries(), 1u);
+}
+
+// Only the file that is missed comes back: another server may be between these steps with its own.
+TEST_F(FilesTest, OnSmbAKillBetweenTheStepsLosesNothing) {
+    const lab::PretendedShare share(lab::PretendedShare::smb);
+    const std::string name = std::string(220, 'a') + ".pdf";  // longer than hidden names keep it
+    put("other", "");
+    std::filesystem::rename(root / "other", hiddenName(root / "other", fileFacts(root / "other")->inode));
+    for (int steps = 0; steps < 3; ++steps) {
+        put(name, "old");
+        put(".copy", "new");
+        const pid_t child = ::fork();
+        if (child == 0) {
+            share.stepsToLive = steps;
+            moveFile(root / ".copy", root / name);
+            ::_exit(0);
+        }
+        int status = 0;
+        ::waitpid(child, &status, 0);
+        ASSERT_NE(status, 0) << steps;
+        EXPECT_EQ(get(name) == "missing", steps == 1);
+        putBackIfMissing(root / name);
+        EXPECT_EQ(get(name), steps < 2 ? "old" : "new");
+        EXPECT_EQ(listFolder(root, Listing::files).size(), 1u);
+        EXPECT_EQ(entries(), 3u);
+    }
+}
+
+TEST_F(FilesTest, OnMountsWithoutLinksThatNumberFilesByName) {
+    const lab::PretendedShare share(lab::PretendedShare::fuse);
+    share.numberedAnew = ".removed";
+    for (const char* name : {"a", "b"}) put(name, name);
+    EXPECT_FALSE(moveNoReplace(root / "a", root / "b"));
+    EXPECT_EQ(errno, EEXIST);
+    EXPECT_TRUE(moveNoReplace(root / "a", root / "c"));
+    EXPECT_TRUE(SourceFile(root, root / "c").remove());
+    const SourceFile changed(root, root / "b");
+    put("b", "longer");
+    EXPECT_FALSE(changed.remove());
+    EXPECT_EQ(get("b"), "longer");
+    EXPECT_EQ(entries(), 1u);
 }
 
 TEST_F(FilesTest, FailedSyncCountsForAllThatWasWritten) {

@@ -31,8 +31,7 @@ const mode_t usualReaders = [] {
 bool HasOtherReaders(const platform::Path& folder, const platform::FileFacts& document) {
     if ((usualReaders & ~document.mode) != 0) return true;
     if ((document.mode & S_IROTH) != 0 || (usualReaders & S_IRGRP) == 0) return false;
-    const auto facts = platform::fileFacts(folder);
-    return facts && document.group != (facts->mode & S_ISGID ? facts->group : ::getegid());
+    return platform::groupOfNewFiles(folder).value_or(document.group) != document.group;
 }
 
 }
@@ -55,13 +54,15 @@ StagedDocument::StagedDocument(const TaskDocumentDescriptor& document, wxString 
     const platform::SourceFile& original = isConverted ? document.getOrigin() : document.getSource();
     const platform::Path file =
         isConverted ? platform::Path(text::path(document.getOriginfile())) : document.getSourcePath();
-    std::optional<platform::FileFacts> rights;
+    std::optional<platform::Rights> rights;
     if (original && platform::isSameFile(file.parent_path(), copy.parent_path())) {
         m_original = file;
         m_signed = UsedFile(original);
         const bool replacesIt = platform::Path(text::path(this->target)).filename() == file.filename();
         // Who may not read the one may not read the other.
-        if (replacesIt || HasOtherReaders(copy.parent_path(), original.opened())) rights = original.opened();
+        const platform::Rights own = original.rights();
+        if (replacesIt || own.hasList() || HasOtherReaders(copy.parent_path(), original.opened()))
+            rights = own;
     }
     m_awaited = std::make_unique<platform::AwaitedFile>(copy, rights);
 }
