@@ -284,10 +284,3 @@ bool isMadeOfPicture(const std::string& path) {
     platform::Bytes first(start.size());
     return platform::RandomAccessFile(path).read(0, first) && platform::textOf(first) == start;
 }
-
-bool isAsConverted(const std::string& path) {
-    const platform::RandomAccessFile file(path);
-    platform::Bytes last(std::min<uint64_t>(file.size(), Ids.size() + 50));
-    return file.read(file.size() - last.size(), last) &&
-           platform::textOf(last).find(Ids) != std::string::npos;
-}

@@ -10,4 +10,3 @@ int convert_image_to_pdf(const std::string& inputPath, const std::string& output
 
 // Whether any version of ours made this PDF of a picture. Signatures and other additions stand behind that.
 bool isMadeOfPicture(const std::string& path);
-bool isAsConverted(const std::string& path);  // nothing was added yet

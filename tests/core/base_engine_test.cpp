@@ -229,6 +229,24 @@ TEST_F(BaseEngine, WhatComesOfADocumentInItsOwnFolderIsForItsReaders) {
         }
 }
 
+// Its mode alone would open it to the whole group.
+TEST_F(BaseEngine, AnAccessListGoesWithTheDocument) {
+    m_modes->SetBinaryMode(Modes::SMIME_EMBEDDED);
+    ASSERT_EQ(Start(), EngineSuccess);
+    const auto listOf = [&](const std::string& name) {
+        return lab::run({"getfacl", "-cnp", m_home / "in" / name}).text;
+    };
+    for (const std::string name : {"a.pdf", "a.txt"}) {
+        CTaskDescriptor task = Task(name, lab::onePagePdf("page"));
+        ASSERT_EQ(lab::run({"setfacl", "--set", "u::rw,u:61003:r,g::-,o::r", m_home / "in" / name}).code, 0);
+        const std::string list = listOf(name);
+        task.document.setDestdir(Path("in"));
+        task.setDocumentFile(Path("in/" + name));
+        ASSERT_EQ(Sign(task), EngineSuccess);
+        EXPECT_EQ(listOf(name == "a.pdf" ? name : "a.txt.p7m"), list);
+    }
+}
+
 // Remote services sign many at a time, after the settings of all were made.
 TEST_F(BaseEngine, EachDocumentShowsThePictureOfItsOwnPositionFile) {
     struct : ISignatureHooks {
@@ -404,7 +422,7 @@ TEST_F(BaseEngine, ConvertedImageReplacesItsPredecessorOnly) {
         EXPECT_NE(platform::fileFacts(pdf), before);
         EXPECT_FALSE(fs::exists(pdf.native() + ".p7s"));
     }
-    // Handed in, even such a PDF is a document of its own, also in a folder for both.
+    // Handed in, even such a PDF is a document of its own. In a folder for both, a killed server has left it.
     ASSERT_TRUE(m_core->GetSignatureProvider()->ConvertImage(Path("in/b.tif"), Path("in/b.tif.pdf")));
     const std::string waiting = Text("in/b.tif.pdf");
     for (const char* folder : {"out", "in"}) {
@@ -412,8 +430,9 @@ TEST_F(BaseEngine, ConvertedImageReplacesItsPredecessorOnly) {
         task.document.setDestdir(Path(folder));
         task.setDocumentFile(Path("in/b.tif"));
         EXPECT_EQ(Sign(task), EngineSuccess);
-        EXPECT_EQ(m_result.result, SignedWithFile);
-        EXPECT_EQ(Text("in/b.tif.pdf"), waiting);
+        const bool isInPlace = *folder == 'i';
+        EXPECT_EQ(m_result.result, isInPlace ? Signed : SignedWithFile);
+        EXPECT_EQ(Text("in/b.tif.pdf") != waiting, isInPlace);
     }
 
     for (const char* pdf : {"in/a.tif.pdf", "out/a.tif.pdf"}) {

@@ -23,16 +23,14 @@ const platform::Logger logger("Quillmark.ImageConverter");
 
 constexpr std::chrono::minutes leftOver{60};
 
-// An image that is delivered again replaces what was made of it before. Any other PDF of that name is a
-// document of its own, whether it was delivered or has yet to be.
+// An image that is delivered again replaces what was made of it before, signed or not. Any other PDF of that
+// name is a document of its own, whether it was delivered or has yet to be.
 bool IsPlaceFree(const TaskDocumentDescriptor& image) {
     const platform::Path beside = image.getSourcePath().native() + ".pdf";
     const platform::TargetFile target =
         filing::PlaceOf(image.getDestdir(), text::path(image.getDestfile() + ".pdf"));
     const bool isInPlace = platform::isSameFile(beside.parent_path(), target.path().parent_path());
-    const platform::Path signature = beside.native() + text::path("." + image.getDetachedSigfileExt());
-    const bool waits = isAsConverted(beside) && !platform::fileFacts(signature);
-    if (platform::fileFacts(beside) && (!isInPlace || waits)) return false;
+    if (!isInPlace && platform::fileFacts(beside)) return false;
     return !platform::fileFacts(target.path()) || isMadeOfPicture(target.path());
 }
 
