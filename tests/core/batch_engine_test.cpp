@@ -810,7 +810,10 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     };
     spool(inode + "-" + created, "5");
     spool(inode + "-1", "9");
+    // On SMB the index is hidden while the rest of it takes its place.
+    fs::rename(m_home / "index/in/b.txt", platform::hiddenName(m_home / "index/in/b.txt", facts.inode));
     engine.Look();
+    EXPECT_FALSE(fs::exists(platform::hiddenName(m_home / "index/in/b.txt", facts.inode)));
     EXPECT_THAT(Files("index/spool"), IsEmpty());
     EXPECT_EQ(Files("index/out").size(), before + 2);
     EXPECT_THAT(Files("index/error"), IsEmpty());

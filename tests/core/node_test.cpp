@@ -150,6 +150,15 @@ TEST_F(Node, TasksAreTakenAsTheyAreByThen) {
     EXPECT_FALSE(lab::pdfSignaturesValid(m_home / "b.pdf", 1));
 }
 
+TEST_F(Node, WhatAKilledServerWasReplacingComesBack) {
+    const std::string file = Pdf("a.pdf");
+    std::filesystem::rename(file, platform::hiddenName(file, platform::fileFacts(file)->inode));
+    Add(1, file);
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    Become("3");
+    EXPECT_TRUE(lab::pdfSignaturesValid(file));
+}
+
 TEST_F(Node, SaysWhyItSignsNothingRemotely) {
     const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
     ASSERT_NO_FATAL_FAILURE(

@@ -12,6 +12,7 @@
 #include "apiext/src/CertRaw.h"
 #include "core/src/engines/queue/SOAPEngine.h"
 #include "core/src/engines/queue/SOAPEngineWorker.h"
+#include "core/src/remotesign/RemoteSignDocument.h"
 #include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
@@ -814,6 +815,24 @@ TEST_F(Queue, ATanIsSentOnce) {
     m_core->Start(true);
     Becomes(1, QueueTask::Processed);
     EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
+}
+
+// It isn't taken for withdrawn, so its signer's word still counts.
+TEST_F(Queue, WhatAKilledServerWasReplacingComesBack) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    tables.add(1, "a.pdf", lab::onePagePdf("page"),
+               {{"token", "tan"}, {"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
+    Becomes(1, QueueTask::TanNeeded);
+    m_core->Stop();
+    const fs::path file = m_home / "spool/a.pdf";
+    fs::rename(file, platform::hiddenName(file, platform::fileFacts(file)->inode));
+    RemoteSignDocument::DiscardWithdrawn(m_home / "spool");  // as each new server does first
+    Sql("UPDATE tasks SET remotesigntan = '1234', statusid = 14");
+    m_core->Start(true);
+    Becomes(1, QueueTask::Processed);
+    EXPECT_TRUE(lab::pdfSignaturesValid(file));
 }
 
 // Each server ends as soon as a document has its place, before anything else says so.

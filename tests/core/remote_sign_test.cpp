@@ -17,6 +17,7 @@
 #include "platform/Note.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
+#include "tests/lab/FullDisk.h"
 #include "tests/lab/Server.h"
 
 // Signatures by a remote service, through the lab's gateway. The token of a task says what its signer does.
@@ -249,6 +250,65 @@ TEST_F(RemoteSign, SignatureIsFetchedAgainWhenItGotLost) {
     EXPECT_TRUE(IsSigned("a.pdf"));
     EXPECT_EQ(Signatures("a.pdf"), 1);
     EXPECT_EQ(FilesInSpool(), 1u);
+}
+
+// A client takes the target folder away in the middle. Only what has a process can be fetched later.
+TEST_F(RemoteSign, DocumentsWaitForTheirFolder) {
+    const struct {
+        std::string token;
+        bool isSynchronous;
+        int result;
+    } services[] = {{"once", false, LeftInPlace}, {"", true, LeftInPlace}, {"", false, AwaitsSigner}};
+    for (const auto& [token, isSynchronous, result] : services)
+        for (const unsigned moment : {msg::RemotePrepared, msg::RemoteInserted}) {
+            SCOPED_TRACE(token + " " + std::to_string(isSynchronous) + " " + std::to_string(moment));
+            Restart(Remote::SWISSCOM);
+            m_core->SetRemoteSignSynchronRequest(isSynchronous);
+            fs::create_directory(m_home / "out");
+            CTaskDescriptor task = Task("a.pdf", token);
+            task.document.setDestdir(Path("out"));
+            task.setDocumentFile(Path("spool/a.pdf"));
+            Colleague client;
+            client.event = CMsg::Text(moment);
+            client.act = [&] { fs::rename(m_home / "out", m_home / "taken"); };
+            m_core->RegisterEventLogger(&client);
+            m_result = {};
+            EXPECT_NE(m_engine->SignRemote(&task, &m_result), EngineNotRunning);
+            m_core->UnregisterEventLogger(&client);
+            EXPECT_EQ(m_result.result, result) << m_result.message;
+            EXPECT_THAT(m_events.Take(), Not(Contains(CMsg::Text(msg::DiskFull))));
+
+            fs::remove_all(m_home / "taken");
+            fs::create_directory(m_home / "out");
+            for (int step = 0; step < 2 && m_result.result != Signed; ++step)
+                m_engine->SignRemote(&task, &(m_result = {}));
+            EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/a.pdf")) << m_result.message;
+            fs::remove(m_home / "out/a.pdf");
+        }
+}
+
+TEST_F(RemoteSign, WaitingForASignerNeedsNoRoom) {
+    const lab::FullDisk disk(m_home / "spool");
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    disk.makeRoom();
+    fs::create_directory(m_home / "out");
+    CTaskDescriptor task = Task("a.pdf", "wait");
+    task.document.setDestdir(Path("out"));
+    task.setDocumentFile(Path("spool/a.pdf"));
+    const auto step = [&] { return m_engine->SignRemote(&task, &(m_result = {})), m_result.result; };
+    const auto fill = [&] { std::ofstream(m_home / "spool/.rest") << std::string(5 << 20, 'x'); };
+    // Where not even the first answer can be noted, he is asked anew: he hasn't refused.
+    Colleague client;
+    client.event = CMsg::Text(msg::RemotePrepared);
+    client.act = fill;
+    m_core->RegisterEventLogger(&client);
+    step();
+    m_core->UnregisterEventLogger(&client);
+    disk.makeRoom();
+    ASSERT_EQ(step(), AwaitsSigner) << m_result.message;
+    fill();
+    EXPECT_EQ(step(), AwaitsSigner) << m_result.message;
+    EXPECT_EQ(step(), Signed) << m_result.message;
 }
 
 TEST_F(RemoteSign, AccountIsTestedAndWholeDocumentsAreSigned) {

@@ -5,7 +5,7 @@ The task token of a document, else TOKEN, says what its signer does. None: signs
 for the second time. "tan": enters the TAN 1234. "latetan": the same, after an attempt to confirm. "cancel". And what the service does: "garbage", "hangup", "late" (hangs
 up when the signature is fetched for the first time), "losttan" (takes the TAN, hangs up, and takes no other), "other"
 (signs something else), "stranger" (signs with another certificate than it names), "silent" (never answers), "flood" (nothing but small elements), "slow" (answers when
-the signer has confirmed, after 20 seconds)."""
+the signer has confirmed, after 20 seconds), "once" (signs at once, and has no processes that could be asked for later)."""
 import base64, hashlib, os, re, socket, subprocess, sys, time
 from xml.etree import ElementTree
 from cryptography.hazmat.primitives import hashes, serialization
@@ -120,9 +120,14 @@ def answer(request):
             return reply("PROCESSID", "WAITING", "<use2faapp>true</use2faapp>" + url)
         if token in ("tan", "losttan"):
             return reply("PROCESSID", "SEND_TAN", "<usersessionsalt>S</usersessionsalt>")
+        if token == "once":
+            signed = signature([base64.b64decode(d) for d in digests], False)
+            return "<resulttype>SIGNDATA</resulttype><signprocessstate>FINISHED</signprocessstate>" + signed
         if sign_me:
             return reply("PROCESSID", "FINISHED")
 
+    if not process:
+        return "<errorcode>-400</errorcode>"
     token, kind, *digests = process.split("-")
     signed = signature([bytes.fromhex(d) for d in digests], kind == "batch")
     if action == "GET_STATE":

@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "platform/Files.h"
 #include "platform/Net.h"
 #include "tests/lab/Lab.h"
 #include "tests/lab/Server.h"
@@ -63,9 +64,11 @@ private:
 };
 
 struct ConsoleServer : lab::Server {
-    explicit ConsoleServer(int port = lab::freePort())
+    explicit ConsoleServer(const std::string& pdfMode = "PDF_SIG", int port = lab::freePort())
         : Server(
               {{"FILESTORE", "NETWORK"},
+               {"<pdf>PDF_SIG", "<pdf>" + pdfMode},
+               {"<image>SMIME_DETACHED", "<image>CONVERT_IMAGE"},
                {"<active>true</active>", "<active>false</active>"},
                {"<core>", "<core><remoteconnector><activated>true</activated><port>" + std::to_string(port) +
                               "</port><users><user-account><name>Ada</name><password>Grünspan</password>"
@@ -215,4 +218,27 @@ TEST(Console, OperatorsSignAtTheSameTime) {
     EXPECT_TRUE(lab::pdfSignaturesValid(server.path("in/common.pdf"), operators));
     for (int i = 0; i < operators * documents; ++i)
         EXPECT_TRUE(lab::pdfWholeAndSigned(server.path("in/" + std::to_string(i) + ".pdf")));
+}
+
+TEST(Console, SuccessMeansThatAllIsInItsPlace) {
+    ConsoleServer server("SMIME_DETACHED");
+    const fs::path in = server.path("in");
+    lab::writeFile(server.path("a.pgm"), platform::bytesOf("P5 20 20 255\n" + std::string(400, 'x')));
+    ASSERT_EQ(lab::run({"ppm2tiff", server.path("a.pgm"), in / "a.tif"}).code, 0);
+    // A server was killed while it replaced this one.
+    server.drop("b.txt", "a letter");
+    fs::rename(in / "b.txt", platform::hiddenName(in / "b.txt", platform::fileFacts(in / "b.txt")->inode));
+    const std::string longest(255, 'c');  // its signature can have no name
+    server.drop(longest, "a letter");
+    server.start();
+    Operator ada(server.port);
+    ada.Logon();
+    ada.Ask("SELECTCERT " + fingerprintOf("rsa"));
+    ASSERT_THAT(ada.Ask("START"), StartsWith("100"));
+    EXPECT_THAT(ada.Ask("SIGN a.tif"), StartsWith("100"));
+    EXPECT_TRUE(lab::cmsVerifies(in / "a.tif.pdf.p7s", in / "a.tif.pdf"));
+    EXPECT_THAT(ada.Ask("SIGN b.txt"), StartsWith("100"));
+    EXPECT_TRUE(lab::cmsVerifies(in / "b.txt.p7s", in / "b.txt"));
+    EXPECT_THAT(ada.Ask("SIGN " + longest),
+                HasSubstr("ERRORCODE -1\r\nThe temporary intermediate copy could not"));
 }

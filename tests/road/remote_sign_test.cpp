@@ -130,6 +130,21 @@ TEST(RemoteSign, DocumentsWaitForRoom) {
     EXPECT_EQ(service.requests("UPDATE_SIGN_PROCESS"), 1);
 }
 
+// Each signature may cost money.
+TEST(RemoteSign, NobodyIsAskedWhileTheFolderOfADocumentIsAway) {
+    Service service("SWISSCOM", "once");
+    lab::Server& server = service.server;
+    constexpr size_t documents = 12;
+    for (size_t i = 0; i < documents; ++i)
+        server.drop("sub/" + std::to_string(i) + ".pdf", lab::onePagePdf("a"));
+    server.start();
+    ASSERT_TRUE(server.says("sub/1.pdf")) << server.output();
+    fs::rename(server.path("out/sub"), server.path("out/taken"));
+    EXPECT_TRUE(server.finishes()) << server.output();
+    EXPECT_EQ(server.files("out").size(), documents);
+    EXPECT_LE(size_t(service.requests("SIGN_HASH")), documents + 1);  // one was in hand
+}
+
 // Where the service answers only when he has confirmed, his signature would be lost with the connection.
 TEST(RemoteSign, TheEndOfTheServerWaitsForASignerWhoIsConfirming) {
     Service service("SWISSCOM", "slow");

@@ -349,6 +349,34 @@ TEST(Road, TimeStampsNeedNoCertificate) {
     EXPECT_THAT(server.files("out"), UnorderedElementsAre("a.pdf", "a.pdf.tsr")) << server.output();
 }
 
+TEST(Road, AKeyThatCannotBeReadIsNoEmptyStore) {
+    const fs::path store = lab::get().store();
+    Server server(
+        {{"<binary>SMIME_DETACHED", "<binary>SMIME_TIMESTAMP"}, timestampsFrom(lab::get().tsaUrl())});
+    fs::create_directories(server.path("store/MY"));
+    lab::writeFile(server.path("store/MY/signer.pem"), platform::bytesOf("damaged"));
+    server.drop("a.pdf", lab::onePagePdf("a"));
+    ::setenv("QUILLMARK_STORE", server.path("store").c_str(), 1);
+    server.start();
+    ::setenv("QUILLMARK_STORE", store.c_str(), 1);
+    EXPECT_FALSE(server.finishes(3)) << server.output();
+    EXPECT_NE(server.stop(SIGTERM), 0);
+}
+
+TEST(Road, WhatIsIgnoredIsNotRead) {
+    Server server({std::pair("<binary>SMIME_DETACHED", "<binary>IGNORED")});
+    constexpr uint64_t size = 200'000'000;
+    server.drop("a.bin", "");
+    fs::resize_file(server.path("in/a.bin"), size);
+    server.start();
+    ASSERT_TRUE(server.says("a.bin")) << server.output();
+    std::string name;
+    uint64_t read = 0;
+    if (!(std::ifstream("/proc/" + std::to_string(server.process()) + "/io") >> name >> read))
+        GTEST_SKIP() << "this system doesn't count what is read";
+    EXPECT_LT(read, size);
+}
+
 TEST(Road, EndsWithinABatchAndGoesOnAfterwards) {
     Server server;
     const auto names = dropMany(server, 300);

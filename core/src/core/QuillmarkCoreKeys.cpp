@@ -79,6 +79,15 @@ bool CanDoWithoutCertificate(const CSignatureModeDescriptor& modes) {
            modes.GetBinaryMode() == CSignatureModeDescriptor::SMIME_TIMESTAMP;
 }
 
+// A key that can't be read is still meant to sign.
+bool IsStoreEmpty() {
+    const platform::Path signers = platform::storeRoot() / "MY";
+    std::error_code error;
+    const std::filesystem::directory_iterator opened(signers, error);
+    return error ? error == std::errc::no_such_file_or_directory
+                 : platform::listFolder(signers, platform::Listing::all).empty();
+}
+
 }
 
 bool QuillmarkCore::InitCSP() {
@@ -291,8 +300,7 @@ void QuillmarkCore::AutostartLocal() {
     const auto config = GetConfig();
     const auto* modes = config->GetSignatureMode();
     const auto hasNone = [this] {  // cards and key files may come late
-        return m_provider->GetSignCSPMode() == CSignatureProvider::CERTIFICATE_STORE &&
-               GetCertificates().empty();
+        return m_provider->GetSignCSPMode() == CSignatureProvider::CERTIFICATE_STORE && IsStoreEmpty();
     };
     if (NeedsNoCertificate(*modes)) {
         if (m_timestampInstance) StartByItself(false);

@@ -149,13 +149,16 @@ bool CBaseEngine::NeedsTANTransmission() const {
     return connector && connector->NeedsTANTransmition();
 }
 
-bool CBaseEngine::EndConversion(const CTaskDescriptor& task, bool isSigned) {
+bool CBaseEngine::EndConversion(const CTaskDescriptor& task, SignResultDescriptor& result) {
     if (!task.converted) return true;
     StagedDocument pdf;
-    const bool isNeeded = isSigned && IsBeside(task.processingMode);
+    const bool isNeeded = result.IsSigned() && IsBeside(task.processingMode);
     if (isNeeded) pdf = filing::StageCopy(*m_core, task.document, {});
     ::unlink(task.document.getSourcePath().c_str());
-    return !isNeeded || (pdf && PlaceCompanion(pdf) == EngineSuccess);
+    if (!isNeeded || (pdf && PlaceCompanion(pdf) == EngineSuccess)) return true;
+    result.result = Failed;
+    result.message = CMsg::Text(msg::CopyNotPlaced);
+    return false;
 }
 
 void CBaseEngine::AwaitFolder(const platform::Path& folder) const {

@@ -89,8 +89,9 @@ protected:
     // For files that go out with signed documents, and count as none.
     int PlaceCompanion(const StagedDocument& staged) { return m_documents->MoveIntoPlace(staged).answer; }
     // For engines that sign documents where they lie: the PDF that was made of an image gets its place there
-    // when its signature is a file beside it, and goes otherwise. False when it can't get there.
-    bool EndConversion(const CTaskDescriptor& task, bool isSigned);
+    // when its signature is a file beside it, and goes otherwise. False when it can't get there, as the
+    // result then says.
+    bool EndConversion(const CTaskDescriptor& task, SignResultDescriptor& result);
 
 private:
     // Runs while the session is open and nobody can close it.

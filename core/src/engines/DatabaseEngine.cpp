@@ -82,7 +82,7 @@ bool DatabaseEngine::WaitsForFolder(const Path& file, const Size& size) {
     if (HasRoom(file, size)) return false;
     const int problem = errno;
     const bool takesOthers = HasRoom(file, {});
-    const bool isFull = problem == ENOSPC || problem == EDQUOT;
+    const bool isFull = filing::IsFull(problem);
     const Path entry = takesOthers ? file : file.parent_path();
     logger.error(file.native(), " waits: ", std::strerror(problem));
     GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
@@ -117,12 +117,9 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
         GetCore()->LogEvent(event::Error, event::Signature, source, CMsg::Text(msg::NotSignable));
         result.result = Failed;
     }
-    if (!EndConversion(task, bool(document.staged))) {
-        document.staged = {};
-        result.result = Failed;
-    }
+    if (!EndConversion(task, result)) document.staged = {};
     if (result.result == Failed || result.result == LeftInPlace) Judge(document);
-    if (result.result != LeftInPlace && !IsSigned(result) && result.message.empty())
+    if (result.result != LeftInPlace && !result.IsSigned() && result.message.empty())
         result.message = CMsg::Text(msg::NotSignable);
     if (document.staged &&
         !document.claim.Announce(document.staged.copy, text::path(document.staged.target), file))
@@ -142,7 +139,7 @@ void DatabaseEngine::Judge(Document& document, Size size) {
 }
 
 void DatabaseEngine::Add(Document document) {
-    if (IsSigned(document.result) && !document.staged) document.placed = platform::fileFacts(document.file);
+    if (document.result.IsSigned() && !document.staged) document.placed = platform::fileFacts(document.file);
     m_finished.push_back(std::move(document));
     const auto news = size_t(std::ranges::count_if(m_finished, &Document::isNews));
     if (news >= mostUnfinished || Clock::now() >= m_written + longestUnfinished) FinishDocuments();
@@ -169,7 +166,6 @@ void DatabaseEngine::PlaceDocuments() {
             continue;
         }
         document.staged.Drop();
-        if (document.result.result == Failed) document.result.message = CMsg::Text(msg::CopyNotPlaced);
         Judge(document);
     }
     // What has its place is signed, whatever its row says, and a client that reads "failed" sends it again.

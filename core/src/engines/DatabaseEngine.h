@@ -44,9 +44,6 @@ protected:
         bool isNews() const { return nextReport == Clock::time_point(); }  // to its row
     };
 
-    static bool IsSigned(const SignResultDescriptor& result) {
-        return result.result == Signed || result.result == SignedWithFile;
-    }
     // Its row isn't up to date, so it must not be taken for a new one.
     bool IsUnreported(long long task) const;
     // Documents and folders that the database may name again though it isn't their turn.

@@ -95,6 +95,10 @@ bool filing::CanWrite(const platform::TargetFile& place, uint64_t size) {
     return true;
 }
 
+bool filing::IsFull(int error) {
+    return error == ENOSPC || error == EDQUOT;
+}
+
 platform::Path filing::Numbered(platform::Path file, int number) {
     constexpr size_t withRoomForIt = 240;
     file.replace_filename(platform::shortName(file.filename(), withRoomForIt));

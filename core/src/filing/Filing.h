@@ -29,6 +29,8 @@ platform::Path Numbered(platform::Path file, int number);
 // Whether a file of this size could be written there now: free space doesn't tell of inodes, quotas and
 // access rights. For after a failure, since it writes one.
 bool CanWrite(const platform::TargetFile& place, uint64_t size);
+// Whether this reason of a failure is a lack of room.
+bool IsFull(int error);
 
 // A place below a folder as configured, safe from links that others put there. To be opened for each step.
 platform::TargetFile PlaceOf(const wxString& folder, const platform::Path& file);

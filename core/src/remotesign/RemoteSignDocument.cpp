@@ -2,9 +2,11 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <functional>
 #include <regex>
 #include <set>
+#include <tuple>
 
 #include "apiext/src/Text.h"
 #include "core/src/filing/Filing.h"
@@ -40,7 +42,8 @@ void RemoteSignDocument::ReadDialogue() {
     dialogue = RemoteDialogue::Read(note, task.document);
 }
 
-// Older versions kept both beside the signed document, and dropped them after some days.
+// Older versions kept both beside the signed document, and dropped them after some days. From another volume
+// nothing is taken: it would have to be read by its name.
 void RemoteSignDocument::TakeFromOldPlace(const Path& copy, const Path& note) const {
     const TaskDocumentDescriptor& document = task.document;
     const Path target = text::path(document.getDestfile());
@@ -60,10 +63,11 @@ bool RemoteSignDocument::KeepNextStep(const SignResultDescriptor& result) {
     ReadDialogue();  // a first step has just begun another one
     if (!dialogue) return false;
     CRemoteSignTaskDescriptor& next = dialogue->next;
-    next.processId = result.processId;
-    next.processMode = result.processMode;
-    next.userSessionSalt = result.userSessionSalt;
-    next.userSessionContent = result.userSessionContent;
+    const auto stepOf = [](auto& of) {
+        return std::tie(of.processId, of.processMode, of.userSessionSalt, of.userSessionContent);
+    };
+    if (stepOf(next) == stepOf(result)) return true;  // so waiting needs no room
+    stepOf(next) = stepOf(result);
     return WriteDialogue();
 }
 
@@ -89,7 +93,9 @@ void RemoteSignDocument::DiscardWithdrawn(const Path& folder) {
          at.increment(error)) {
         if (at->path().extension() != text::path(CSignParams::getFileExtension())) continue;
         const Path document = folder / at->path().stem();
-        if (platform::fileFacts(document) || errno != ENOENT)
+        // A server may have been killed while it replaced the document.
+        const auto hidesIt = [&](const Path& file) { return platform::isHiddenName(document, file); };
+        if (platform::fileFacts(document) || errno != ENOENT || std::ranges::any_of(hidden, hidesIt))
             awaited.insert(HiddenName(document));
         else
             CSignParams::deleteParamFileExists(text::fromPath(document.native()));

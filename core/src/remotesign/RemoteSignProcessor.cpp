@@ -131,6 +131,10 @@ int CRemoteSignProcessor::Sign(std::vector<RemoteSignDocument>& documents, bool 
     return answer;
 }
 
+bool CRemoteSignProcessor::CanFetchLater(const wxString& processId) const {
+    return !processId.empty() && !m_core->IsRemoteSignSynchronRequest();
+}
+
 CRemoteSignInput CRemoteSignProcessor::InputFor(const CTaskDescriptor& task,
                                                 const CRemoteSignTaskDescriptor& remoteTask) const {
     CRemoteSignInput input;
@@ -308,14 +312,16 @@ int CRemoteSignProcessor::Finish(Step& step) {
     bool anyComplete = false;
     for (size_t i = 0; i < step.documents.size(); ++i)
         anyComplete |= Complete(step, answers[i], step.documents[i]);
-    if (step.lacksRoom) {
-        if (!std::exchange(m_toldOfRoom, true))
+    if (step.folderProblem) {
+        const unsigned message = filing::IsFull(step.folderProblem) ? msg::DiskFull : msg::OutputPathNotMade;
+        if (std::exchange(m_toldProblem, message) != message)
             m_core->LogEvent(event::Error, event::Signature,
-                             step.documents.front().task.document.getDestdir(), CMsg::Text(msg::DiskFull));
+                             step.documents.front().task.document.getDestdir(), CMsg::Text(message));
+        if (!CanFetchLater(step.input.signprocessid)) return EngineFatal;
         step.result.FetchLater();
         return EngineSuccess;
     }
-    m_toldOfRoom = false;
+    m_toldProblem = 0;
     if (anyComplete) return EngineSuccess;
     step.result.errorCode = step.documents.front().errorCode;
     step.result.message = step.documents.front().errorDescr;
@@ -359,6 +365,7 @@ bool CRemoteSignProcessor::Complete(Step& step, const CRemoteSignResItem& signat
         return true;
     }
     copy.Drop();
-    step.lacksRoom |= prepared && !signature.signdata.empty() && !filing::CanWrite(place, prepared->size());
+    if (prepared && !signature.signdata.empty() && !filing::CanWrite(place, prepared->size()))
+        step.folderProblem = errno;
     return false;
 }

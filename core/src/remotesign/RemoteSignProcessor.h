@@ -18,9 +18,12 @@ public:
     // The documents have their signatures when the answer is EngineSuccess and the state RemoteComplete; in a
     // batch some may carry an error instead. Then the caller ends the dialogue with Discard. A step that
     // fails with the state RemoteWaiting can be repeated. EngineNotRunning: the engine stops, and nobody has
-    // been asked for anything.
+    // been asked for anything. EngineFatal: the target folder takes nothing now, and the signature can't be
+    // fetched later.
     int Sign(std::vector<RemoteSignDocument>& documents, bool isBatch, const CTaskDescriptor& task,
              CRemoteSignTaskDescriptor& remoteTask, SignResultDescriptor& result);
+    // A service that signs at once keeps no process that could be asked again.
+    bool CanFetchLater(const wxString& processId) const;
 
 private:
     // One call of Sign.
@@ -32,7 +35,7 @@ private:
         CRemoteSignInput input;
         CRemoteSignResult reply;
         bool asksSigner = false;
-        bool lacksRoom = false;  // for a signed document
+        int folderProblem = 0;  // why a signed document can't be written
     };
     using Request = int (IRemoteSignConnector::*)(const CRemoteSignInput&, CRemoteSignResult&);
 
@@ -49,5 +52,5 @@ private:
 
     IEngineHost* m_core = nullptr;
     std::unique_ptr<IRemoteSignConnector> m_connector;
-    bool m_toldOfRoom = false;
+    unsigned m_toldProblem = 0;  // the message that was given
 };

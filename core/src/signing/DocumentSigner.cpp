@@ -118,7 +118,10 @@ SigningOutcome DocumentSigner::SignStaged(SigningSession& session, CTaskDescript
         if (const auto ended = TryAgain(session, content, place.path(), settings, hashFromTask, status))
             return *ended;
     if (!status.wasSuccesful()) return Refuse(source, status);
-    if (const auto refused = Check(task, settings, content, copy, place)) return *refused;
+    if (const auto refused = Check(task, settings, content, copy, place)) {
+        result.message = CMsg::Text(msg::CheckFailedUnknown);
+        return *refused;
+    }
 
     copy.onPlaced = SuccessReport(source, settings, steady_clock::now() - started);
     staged = std::move(copy);
@@ -193,6 +196,8 @@ SigningOutcome DocumentSigner::Place(StagedDocument& staged, SignResultDescripto
         result.signedFile = staged.target;
         staged.onPlaced();
         staged.copy.clear();
+    } else {
+        result.message = CMsg::Text(msg::CopyNotPlaced);
     }
     staged.Drop();
     return moved;

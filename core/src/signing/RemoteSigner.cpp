@@ -26,6 +26,17 @@ bool IsInterrupted(const SigningOutcome& placed) {
     return placed.result == LeftInPlace && placed.answer == EngineNotRunning;
 }
 
+bool HasPlace(const TaskDocumentDescriptor& document) {
+    return filing::CanWrite(filing::PlaceOf(document.getDestdir(), text::path(document.getDestfile())), 0);
+}
+
+// The document is as good as before, and signed anew when its folder takes it.
+SigningOutcome Stay(SignResultDescriptor& result) {
+    result.errorCode = notUsable;
+    result.message = CMsg::Text(msg::CopyNotPlaced);
+    return {EngineUnsupported, LeftInPlace};
+}
+
 int MillisecondsSince(steady_clock::time_point start) {
     return int(std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count());
 }
@@ -58,15 +69,17 @@ SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescript
     const int answer =
         m_processor ? m_processor->Sign(documents, false, task, remoteTask, result) : int(EngineUnsupported);
     if (answer == EngineNotRunning) return {EngineNotRunning, LeftInPlace};
+    if (answer == EngineFatal) return Stay(result);
     if (answer != EngineSuccess) return Fail(task.document.getSourcefile(), result);
     if (result.remoteState == RemoteComplete) {
         const SigningOutcome placed = Place(task, documents[0], result, MillisecondsSince(started));
-        if (IsInterrupted(placed)) {
+        const bool waits = IsInterrupted(placed) || (placed.result == Failed && !HasPlace(task.document));
+        if (waits && m_processor->CanFetchLater(result.processId)) {
             result.FetchLater();
             return {EngineSuccess, AwaitsSigner};
         }
         documents[0].Discard();
-        return placed;
+        return waits ? Stay(result) : placed;
     }
     m_core.LogEvent(event::Success, event::Signature, task.document.getSourcefile(),
                     CMsg::Format(msg::TaskDoneIn, MillisecondsSince(started)));
@@ -90,7 +103,8 @@ int RemoteSigner::DoNextStep(const CTaskDescriptor& task, SignResultDescriptor& 
     }
     if (result.result == Skipped || !result.signedFile.empty()) return answer;
     document.Discard();
-    if (!step.IsFirst() || !step.hashValue.empty()) document.KeepFailure();  // its signer was asked
+    const bool wasAsked = !step.IsFirst() || !step.hashValue.empty();
+    if (wasAsked && result.remoteState != RemoteWaiting) document.KeepFailure();  // else he hasn't refused
     if (answer == EngineSuccess) {
         result.errorCode = IRemoteSignConnector::Failed;
         result.message = CMsg::Text(result.remoteState == RemoteWaiting ? msg::RemoteNoLongerPrepared

@@ -162,6 +162,7 @@ public:
     int processMode = 0;
     wxString userSessionSalt, userSessionContent;
 
+    bool IsSigned() const { return result == Signed || result == SignedWithFile; }
     // The service has the signature, but the document doesn't: the next step fetches it.
     void FetchLater() {
         errorCode = 0;

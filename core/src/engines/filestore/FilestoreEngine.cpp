@@ -146,8 +146,13 @@ FilestoreEngine::Turn FilestoreEngine::TurnOf(const Path& file) {
     const auto found = m_waiting.find(file.native());
     if (found != m_waiting.end() && IsWaiting(file, found->second)) return Waiting;
     if (found != m_waiting.end() && !found->second.busy) return Last;
-    const int mode = GetSignatureSettings().ModeOf(TypeOf(text::fromBytes(file.filename().native())));
-    return mode == CSignatureModeDescriptor::IGNORED || mode == CSignatureModeDescriptor::COPY ? Last : First;
+    return Stays(TypeOf(text::fromBytes(file.filename().native()))) ? Last : First;
+}
+
+bool FilestoreEngine::Stays(int filetype) const {
+    const int mode = GetSignatureSettings().ModeOf(filetype);
+    return mode == CSignatureModeDescriptor::IGNORED || mode == CSignatureModeDescriptor::COPY ||
+           (filetype == FileDigest && IsRemoteSigning());  // these are for keys of our own
 }
 
 bool FilestoreEngine::IsArriving(const Path& file) {

@@ -91,6 +91,7 @@ private:
     };
 
     bool IsWaiting(const platform::Path& file, Stay& stay);
+    bool Stays(int filetype) const;  // such files remain in the input folder, whatever is done
     bool CheckFolders();
     void ForgetGone();
     bool IsReady(const platform::Path& file, const platform::SourceFile& source);

@@ -33,6 +33,11 @@ bool MayMeet(const Path& one, const Path& other) {
     return isFrom(one.native(), other.native()) || isFrom(other.native(), one.native());
 }
 
+// For a remote signature.
+bool IsPrepared(const Path& file) {
+    return CSignParams::isParamFile(file.native() + text::path(CSignParams::getFileExtension()));
+}
+
 }
 
 void FilestoreEngine::StartBatch(FilestoreBatch& batch, int documents) {
@@ -124,8 +129,7 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
 bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size) {
     const bool isRemote = IsRemoteSigning() && TypeOf(text::fromPath(file.filename().native())) == FilePdf;
     // One that is prepared asks for room when it is signed.
-    if (isRemote && CSignParams::isParamFile(file.native() + text::path(CSignParams::getFileExtension())))
-        return false;
+    if (isRemote && IsPrepared(file)) return false;
     const bool canPrepare = !isRemote || RemoteSignDocument::HasRoom({m_input, file}, size, size);
     if (canPrepare) m_toldOfRoom = false;
     if (canPrepare && !OutputProblem(size)) return false;
@@ -141,7 +145,7 @@ bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size) {
 bool FilestoreEngine::WaitsForFolder(const CTaskDescriptor& task, const Path& file, uint64_t size) {
     const Path target = text::path(task.document.getDestfile());
     if (filing::CanWrite(filing::PlaceOf(task.document.getDestdir(), target), size)) return false;
-    const bool isFull = errno == ENOSPC || errno == EDQUOT;
+    const bool isFull = filing::IsFull(errno);
     logger.error(target.parent_path().native(), " takes no documents: ", std::strerror(errno));
     GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
                         CMsg::Text(isFull ? msg::DiskFull : msg::OutputPathNotMade));
@@ -157,12 +161,12 @@ bool FilestoreEngine::HasToWait(const Document& document) {
 
 void FilestoreEngine::SignTask(FilestoreBatch& batch, Document& document) {
     try {
-        document.used = UsedFile(document.GetSource());
+        const int filetype = document.task.document.getFiletype();
+        const bool stays = Stays(filetype);
+        if (!stays) document.used = UsedFile(document.GetSource());
         if (m_settings->IsUseMetafile()) ApplyMetaFile(document);
         if (m_settings->IsBackupDocuments()) filing::Backup(*GetCore(), document.task.document);
-        const int filetype = document.task.document.getFiletype();
-        if (GetSignatureSettings().ModeOf(filetype) == CSignatureModeDescriptor::MOVE &&
-            !(IsRemoteSigning() && filetype == FileDigest))  // these are for keys of our own
+        if (!stays && GetSignatureSettings().ModeOf(filetype) == CSignatureModeDescriptor::MOVE)
             StageUnsigned(document);
         else
             IsRemoteSigning() ? SignRemotely(batch, document) : Stage(document);
@@ -202,7 +206,7 @@ void FilestoreEngine::Stage(Document& document) {
         copy = filing::StageCopy(*GetCore(), task.document, signature.target);
         if (!copy) {
             // Asked now: without the signature there may be room again, but not for both.
-            const bool isFull = errno == ENOSPC || errno == EDQUOT;
+            const bool isFull = filing::IsFull(errno);
             if (isFull) LetWait(document.arrived, false);
             document.result = isFull ? LeftInPlace : Failed;
             return;
@@ -214,6 +218,12 @@ void FilestoreEngine::Stage(Document& document) {
 
 void FilestoreEngine::SignRemotely(FilestoreBatch& batch, Document& document) {
     CTaskDescriptor& task = document.task;
+    // Nobody is asked for a signature that has no place to go.
+    if (!Stays(task.document.getFiletype()) && !IsPrepared(document.arrived) &&
+        WaitsForFolder(task, document.arrived, document.GetSource().opened().size)) {
+        document.result = LeftInPlace;
+        return;
+    }
     task.beforePlaced = [&](const Path& copy) {
         StagedDocument& output = document.outputs.emplace_back();
         output.copy = copy;
@@ -229,7 +239,7 @@ void FilestoreEngine::SignRemotely(FilestoreBatch& batch, Document& document) {
         document.outputs.clear();
     else
         SetDelivered(batch, document);
-    if (result.result != AwaitsSigner) return;
+    if (result.result != AwaitsSigner && result.result != LeftInPlace) return;
     LetWait(document.arrived, false);
     document.result = LeftInPlace;
 }

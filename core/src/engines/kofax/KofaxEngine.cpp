@@ -70,6 +70,7 @@ void CKofaxEngine::Prepare() {
     if (now < m_next) return;
     m_next = now + std::chrono::seconds(m_settings->GetIdxPriority());
     platform::SyncTogether together;
+    platform::putBackHidden(m_indexes);  // or what was spooled of it would count as taken out
     PublishSpooled();
     std::erase_if(m_known, [](const auto& entry) { return !platform::fileFacts(entry.first); });
     for (const Path& file : FilesIn(m_indexes, GetSettings().indexExtension)) {
@@ -183,7 +184,7 @@ void CKofaxEngine::PublishSpooled() {
 bool CKofaxEngine::ReplaceIndex(const platform::SourceFile& index, const Path& file,
                                 const std::string& rest) {
     const Path copy = StagingPath(m_indexes);
-    const platform::AwaitedFile awaited(copy, index.opened());
+    const platform::AwaitedFile awaited(copy, index.rights());
     const bool written = rest.empty() || platform::writeFile(copy, platform::bytesOf(rest));
     const auto now = platform::fileFacts(file);
     errno = written ? ESTALE : errno;

@@ -66,6 +66,7 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
     // Always relative, also with a separator in front.
     const auto path = platform::pathBelow(text::path(input), "./" + text::path(file));
     if (!path) return unavailable(msg::DocumentMissing);
+    platform::putBackIfMissing(filing::PlaceOf(input, *path).path());
 
     CTaskDescriptor task;
     TaskDocumentDescriptor& document = task.document;
@@ -81,10 +82,7 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
 
     if (settings->IsBackupDocuments()) filing::Backup(*GetCore(), document);
     int answer = IsRemoteSigning() ? SignRemote(&task, result) : Sign(&task, result);
-    if (!EndConversion(task, result->result == Signed)) {
-        result->result = Failed;
-        answer = EngineNoSession;
-    }
+    if (!EndConversion(task, *result)) answer = EngineNoSession;
     // The operator hears of it, and may ask the signer again.
     if (IsRemoteSigning() && result->result == Failed) RemoteSigner::EndDialogue(task);
     // The session ended before this document's turn came.
@@ -94,5 +92,6 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
         result->message = "THE SIGNER HAS NOT CONFIRMED YET, PLEASE REPEAT THE COMMAND LATER";
         return EngineNotRunning;
     }
+    if (result->result == Failed && result->errorCode == 0) result->errorCode = -1;
     return answer;
 }

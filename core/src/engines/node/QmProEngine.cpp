@@ -221,6 +221,7 @@ void CQmProEngine::SignDocument(const Task& row) {
         document.claim = TaskClaim(row.file.parent_path(), row.id);
         if (!document.claim) return;
         if (!IsStillWaiting(row.id)) return document.claim.GiveBack();
+        platform::putBackIfMissing(filing::PlaceOf("", row.file).path());
         GetCore()->LogEvent(event::Success, event::Signature, file,
                             CMsg::Format(msg::TaskReceived, GetQueueName(row.queue), int(row.id)));
         SignInPlace(task, document);
@@ -228,7 +229,7 @@ void CQmProEngine::SignDocument(const Task& row) {
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
         if (result.result == LeftInPlace) return;
         m_database->Execute("UPDATE tasks SET statusid = :status WHERE id = :id",
-                            {IsSigned(result) ? TaskSigned : TaskFailed, id});
+                            {result.IsSigned() ? TaskSigned : TaskFailed, id});
     };
     Add(std::move(document));
 }

@@ -78,7 +78,7 @@ void CSOAPEngine::SignRemotely(QueueTask row, CTaskDescriptor& task, Document& d
 }
 
 void CSOAPEngine::EndStep(const wxString& file, SignResultDescriptor& result) {
-    if (IsSigned(result) || result.result == AwaitsSigner) {
+    if (result.IsSigned() || result.result == AwaitsSigner) {
         GetCore()->LogEvent(event::Info, event::Signature, file,
                             CMsg::Text(NextOf(result.remoteState).event));
     } else if (result.result == Failed && result.remoteState == RemoteWaiting) {
@@ -96,8 +96,8 @@ int CSOAPEngine::ReportStep(const QueueTask& row, const SignResultDescriptor& re
         m_database->UpdateDocumentStatus(row.id, status);
         return status;
     }
-    const int status = IsSigned(result) || result.result == AwaitsSigner ? NextOf(result.remoteState).status
-                                                                         : int(QueueTask::Failed);
+    const int status = result.IsSigned() || result.result == AwaitsSigner ? NextOf(result.remoteState).status
+                                                                          : int(QueueTask::Failed);
     if (status == QueueTask::Processed || status == QueueTask::Failed)
         m_database->UpdateDocumentStatus(row.id, status, result.errorCode, result.message);
     else

@@ -143,7 +143,7 @@ bool CSOAPEngine::SignDocument(QueueTask row) {
     if (!Take(row, document.claim)) return false;
     document.report = [this, id = row.id](const SignResultDescriptor& result) {
         const int status = result.result == LeftInPlace ? QueueTask::Ready
-                           : IsSigned(result)           ? QueueTask::Processed
+                           : result.IsSigned()          ? QueueTask::Processed
                                                         : QueueTask::Failed;
         m_database->UpdateDocumentStatus(id, status, result.errorCode, result.message);
     };
@@ -169,6 +169,7 @@ bool CSOAPEngine::SignDocument(QueueTask row) {
 std::optional<CTaskDescriptor> CSOAPEngine::BuildTask(const QueueTask& row) const {
     const auto file = platform::pathDirectlyIn(m_spool, text::path(row.localFilename));
     if (!file) return {};
+    platform::putBackIfMissing(*file);
     CTaskDescriptor task;
     const wxString spool = TextOf(m_spool);
     task.document.setSourcedir(spool);
