@@ -241,8 +241,8 @@ int GetTimestampRFC3161FromHash(const unsigned char* hash, uint32_t hashLength, 
 //
 // `revocation` says where to ask, for 0x10 above, and is a sum, too: 1 the lists in the certificate store, 2
 // those that the certificates name, 4 those in the folder `revocationLocation`, 8 the OCSP responder of that
-// address or else the certificate's, 0x10 and 0x20 the list at that LDAP or HTTP address. With 0 nobody is
-// asked.
+// address or else the certificate's, 0x10 and 0x20 the list at that LDAP or HTTP address. 8 switches 2 off.
+// With 0 nobody is asked.
 //
 // `validityModel` 1: an issuer must have been valid when it issued; else when the signature was made.
 
