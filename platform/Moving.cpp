@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "platform/Files.h"
 
@@ -29,11 +30,16 @@ bool moveInSteps(const Path& from, const Path& to, uint64_t oldInode) {
     return fail(problem);
 }
 
-// Its inode, if this is the hidden name of `file`.
+// The inode that it had, if this is the hidden name of `file`. Some SMB mounts number their files anew.
 std::optional<uint64_t> hiddenAs(const Path& file, const Path& hidden) {
     if (!hidden.native().ends_with(hiddenEnding)) return std::nullopt;
+    const std::string number = hidden.stem().extension();
+    if (number.empty()) return std::nullopt;
+    const uint64_t inode = std::strtoull(number.c_str() + 1, nullptr, 10);
+    if (hiddenName(file, inode) != hidden) return std::nullopt;
     const auto facts = fileFacts(hidden);
-    return facts && hiddenName(file, facts->inode) == hidden ? std::optional(facts->inode) : std::nullopt;
+    if (!facts || (facts->inode != inode && fileSystemOf(hidden) != FileSystem::smb)) return std::nullopt;
+    return inode;
 }
 
 }

@@ -817,6 +817,38 @@ TEST_F(Queue, ATanIsSentOnce) {
     EXPECT_EQ(SignaturesIn(m_home / "spool/a.pdf"), 1);
 }
 
+// A service that signs at once has nothing to fetch later, and each new signature may cost money.
+TEST_F(Queue, WhatFindsNoRoomForItsRemoteSignatureIsSignedAnewAfterAPause) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    const lab::FullDisk disk(m_home / "spool");
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    disk.makeRoom();
+    struct : ILogTarget {
+        std::function<void(const wxString&)> act;
+        void Initialize(IEngineHost*) override {}
+        void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+            act(message);
+        }
+    } client;
+    std::vector<std::chrono::steady_clock::time_point> prepared;
+    client.act = [&](const wxString& message) {
+        if (message == CMsg::Text(msg::DiskFull)) disk.makeRoom();
+        if (message != CMsg::Text(msg::RemotePrepared)) return;
+        prepared.push_back(std::chrono::steady_clock::now());
+        if (prepared.size() == 1) std::ofstream(m_home / "spool/.rest") << std::string(5 << 20, 'x');
+    };
+    tables.add(1, "a.pdf", lab::onePagePdf("page"),
+               {{"token", "once"}, {"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    m_core->RegisterEventLogger(&client);
+    ServeRemotely(gateway, "SWISSCOM");
+    Becomes(1, QueueTask::Processed);
+    m_core.reset();
+    ASSERT_EQ(prepared.size(), 2u);
+    EXPECT_GE(prepared[1] - prepared[0], 5s);
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool/a.pdf"));
+}
+
 // It isn't taken for withdrawn, so its signer's word still counts.
 TEST_F(Queue, WhatAKilledServerWasReplacingComesBack) {
     const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});

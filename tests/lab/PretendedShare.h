@@ -69,6 +69,12 @@ __attribute__((used)) inline int rename(const char* from, const char* to) noexce
     return renameat2(AT_FDCWD, from, AT_FDCWD, to, 0);
 }
 
+__attribute__((used)) inline int fchmod(int file, mode_t mode) noexcept {
+    if (lab::PretendedShare::kind != lab::PretendedShare::fuse) return int(::syscall(SYS_fchmod, file, mode));
+    errno = EPERM;
+    return -1;
+}
+
 __attribute__((used)) inline int link(const char* from, const char* to) noexcept {
     if (!lab::PretendedShare::kind) return ::linkat(AT_FDCWD, from, AT_FDCWD, to, 0);
     errno = EPERM;

@@ -188,6 +188,10 @@ TEST_F(FilesTest, OnSmbAKillBetweenTheStepsLosesNothing) {
         EXPECT_EQ(listFolder(root, Listing::files).size(), 1u);
         EXPECT_EQ(entries(), 3u);
     }
+    // Mounted anew, a share may give it another number.
+    put(".b.1.removed", "old");
+    putBackIfMissing(root / "b");
+    EXPECT_EQ(get("b"), "old");
 }
 
 TEST_F(FilesTest, OnMountsWithoutLinksThatNumberFilesByName) {
@@ -203,6 +207,17 @@ TEST_F(FilesTest, OnMountsWithoutLinksThatNumberFilesByName) {
     EXPECT_FALSE(changed.remove());
     EXPECT_EQ(get("b"), "longer");
     EXPECT_EQ(entries(), 1u);
+}
+
+TEST_F(FilesTest, WhereModesCannotBeChangedACopyIsStillForItsReaders) {
+    put("a", "");
+    ::chmod((root / "a").c_str(), 0640);
+    const lab::PretendedShare share(lab::PretendedShare::fuse);
+    const AwaitedFile awaited(root / "b", fileFacts(root / "a"));
+    const mode_t usual = ::umask(007);
+    EXPECT_TRUE(writeFile(root / "b", bytesOf("signed")));
+    ::umask(usual);
+    EXPECT_EQ(fileFacts(root / "b")->mode & 0777, 0640u);
 }
 
 TEST_F(FilesTest, FailedSyncCountsForAllThatWasWritten) {

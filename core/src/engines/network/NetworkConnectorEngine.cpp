@@ -92,6 +92,6 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
         result->message = "THE SIGNER HAS NOT CONFIRMED YET, PLEASE REPEAT THE COMMAND LATER";
         return EngineNotRunning;
     }
-    if (result->result == Failed && result->errorCode == 0) result->errorCode = -1;
+    if (answer != EngineSuccess && answer != EngineSkipped && result->errorCode == 0) result->errorCode = -1;
     return answer;
 }

@@ -68,8 +68,8 @@ void CSOAPEngine::SignRemotely(QueueTask row, CTaskDescriptor& task, Document& d
         };
         SignRemote(&task, &row.remote, &document.result);
         // Nobody has been asked for a signature when the copy can't be prepared.
-        if (row.remote.IsFirst() && row.remote.hashValue.empty() && document.result.result == Failed)
-            Judge(document);
+        const bool isUnasked = document.result.result == Failed && row.remote.hashValue.empty();
+        if (row.remote.IsFirst() && (isUnasked || document.result.result == LeftInPlace)) Judge(document);
         EndStep(task.document.getSourcefile(), document.result);
     }
     document.report = [this, row = std::move(row)](const SignResultDescriptor& result) {
