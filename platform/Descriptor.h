@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <string>
 #include <utility>
 
 namespace platform {
@@ -29,6 +30,11 @@ public:
 private:
     int fd_;
 };
+
+// For all that takes names: leads to what was opened, whatever stands under its own name by now.
+inline std::string pathOf(int openFile) {
+    return "/proc/self/fd/" + std::to_string(openFile);
+}
 
 // Whether this process and the system have room for some more open files: a document needs several.
 inline bool canOpenFiles() {

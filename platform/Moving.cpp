@@ -30,16 +30,18 @@ bool moveInSteps(const Path& from, const Path& to, uint64_t oldInode) {
     return fail(problem);
 }
 
-// The inode that it had, if this is the hidden name of `file`. Some SMB mounts number their files anew.
-std::optional<uint64_t> hiddenAs(const Path& file, const Path& hidden) {
-    if (!hidden.native().ends_with(hiddenEnding)) return std::nullopt;
+// The number in ".a.pdf.NUMBER.removed"; 0 in other names.
+uint64_t inodeIn(const Path& hidden) {
     const std::string number = hidden.stem().extension();
-    if (number.empty()) return std::nullopt;
-    const uint64_t inode = std::strtoull(number.c_str() + 1, nullptr, 10);
-    if (hiddenName(file, inode) != hidden) return std::nullopt;
+    return number.empty() ? 0 : std::strtoull(number.c_str() + 1, nullptr, 10);
+}
+
+// Somebody else's file may look like ours, but has another inode. Some SMB mounts number their files anew.
+bool wasHiddenByUs(const Path& hidden) {
+    const uint64_t inode = inodeIn(hidden);
+    if (!hidden.native().ends_with(endingOf(inode))) return false;
     const auto facts = fileFacts(hidden);
-    if (!facts || (facts->inode != inode && fileSystemOf(hidden) != FileSystem::smb)) return std::nullopt;
-    return inode;
+    return facts && (facts->inode == inode || fileSystemOf(hidden) == FileSystem::smb);
 }
 
 }
@@ -82,17 +84,18 @@ void putBack(const Path& file, uint64_t inode) {
 
 void putBackHidden(const Path& folder) {
     for (const Path& hidden : hiddenFiles(folder, hiddenEnding))
-        if (const auto inode = hiddenAs(hidden, hidden)) putBack(hidden, *inode);
+        if (wasHiddenByUs(hidden)) putBack(hidden, inodeIn(hidden));
 }
 
 void putBackIfMissing(const Path& file) {
     if (fileFacts(file) || errno != ENOENT) return;
     for (const Path& hidden : hiddenFiles(file.parent_path(), hiddenEnding))
-        if (const auto inode = hiddenAs(file, hidden)) putBack(file, *inode);
+        if (isHiddenName(file, hidden)) putBack(file, inodeIn(hidden));
 }
 
 bool isHiddenName(const Path& file, const Path& hidden) {
-    return hiddenAs(file, hidden).has_value();
+    return hidden.native().ends_with(hiddenEnding) && hiddenName(file, inodeIn(hidden)) == hidden &&
+           wasHiddenByUs(hidden);
 }
 
 }

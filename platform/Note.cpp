@@ -194,10 +194,6 @@ std::string contentOf(const Path& opened, size_t limit) {
     return std::string(data ? textOf(*data) : std::string_view());
 }
 
-Path contentPath(int openFile) {
-    return "/proc/self/fd/" + std::to_string(openFile);
-}
-
 }
 
 bool writeNote(const Path& file, std::string_view content, uint32_t done) {
@@ -217,7 +213,7 @@ std::optional<std::string> readNote(const Path& file, size_t limit, uint32_t* do
     if (opened < 0 && (errno == ENOENT || isPassing(errno))) return std::nullopt;
     const FileFacts facts = (opened < 0 ? fileFacts(file) : fileFacts(opened)).value_or(FileFacts{});
     if (opened >= 0 && !foreignFiles.contains(file, facts)) {
-        const auto data = readFile(contentPath(opened), limit);
+        const auto data = readFile(pathOf(opened), limit);
         if (!data && isPassing(errno)) return std::nullopt;
         if (auto note = unsealed(file, data ? textOf(*data) : std::string_view())) {
             if (done) *done = note->done;
@@ -281,7 +277,7 @@ HeldNote::HeldNote(Path file) : file_(std::move(file)) {
         isNew_ = own.isNew;
         isOurs_ = true;
         if (isNew_) return;
-        if (auto note = unsealed(file_, contentOf(contentPath(held_), 256 << 20))) {
+        if (auto note = unsealed(file_, contentOf(pathOf(held_), 256 << 20))) {
             found_ = std::move(note->content);
             foundProgress_ = note->done;
         }

@@ -42,8 +42,7 @@ bool isOurOwn(int openFolder, const std::string& name) {
     const auto known = places.load();
     if (!known) return false;
     char folder[PATH_MAX];
-    const ssize_t size =
-        ::readlink(("/proc/self/fd/" + std::to_string(openFolder)).c_str(), folder, sizeof folder);
+    const ssize_t size = ::readlink(pathOf(openFolder).c_str(), folder, sizeof folder);
     if (size < 0) return false;
     const std::string file = std::string(folder, size_t(size)) + "/" + name;
     return std::ranges::any_of(*known, [&](const std::string& own) {

@@ -157,8 +157,7 @@ std::string PendingFile::hiddenName() const {
 }
 
 bool PendingFile::linkAs(const Path& name) {
-    const std::string file = "/proc/self/fd/" + std::to_string(fd_);
-    return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+    return ::linkat(AT_FDCWD, pathOf(fd_).c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
 }
 
 // The kernel replaces files by others that have a name, so a nameless one gets one for this moment.

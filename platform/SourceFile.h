@@ -23,7 +23,7 @@ public:
     explicit operator bool() const { return file_ >= 0; }
 
     // For those who open files by name: leads to this content, whatever stands under its own name by now.
-    Path content() const { return "/proc/self/fd/" + std::to_string(int(file_)); }
+    Path content() const { return pathOf(file_); }
     const Path& path() const { return path_; }  // as it was given
     const std::string& name() const { return name_; }
     const FileFacts& opened() const { return opened_; }  // as it was then
@@ -42,7 +42,7 @@ public:
     Writer writer() const { return writerOf(file_); }
 
 private:
-    Path place() const { return "/proc/self/fd/" + std::to_string(int(folder_)) + "/" + name_; }
+    Path place() const { return pathOf(folder_) + "/" + name_; }
     bool isInPlace() const;
     bool isUnchangedAs(const std::string& name) const;  // which it has just been given
 

@@ -37,7 +37,6 @@ Descriptor openFolderOf(const Path& root, const Path& file) {
 }
 
 TargetFile::TargetFile(const Path& root, const Path& file)
-    : folder_(openFolderOf(root, file)),
-      path_("/proc/self/fd/" + std::to_string(int(folder_)) + "/" + file.filename().native()) {}
+    : folder_(openFolderOf(root, file)), path_(pathOf(folder_) + "/" + file.filename().native()) {}
 
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -22,6 +23,16 @@ struct Recorder : ILogTarget {
         messages.push_back(message);
     }
     std::vector<wxString> Take() { return std::exchange(messages, {}); }
+};
+
+// A colleague with rights to the folder, who acts when he sees an event.
+struct Colleague : ILogTarget {
+    wxString event;
+    std::function<void()> act;
+    void Initialize(IEngineHost*) override {}
+    void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+        if (message == event) act();
+    }
 };
 
 // The configuration in force, to be changed by a test.

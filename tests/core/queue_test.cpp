@@ -824,23 +824,18 @@ TEST_F(Queue, WhatFindsNoRoomForItsRemoteSignatureIsSignedAnewAfterAPause) {
     const lab::FullDisk disk(m_home / "spool");
     if (!disk) GTEST_SKIP() << "needs a disk of its own";
     disk.makeRoom();
-    struct : ILogTarget {
-        std::function<void(const wxString&)> act;
-        void Initialize(IEngineHost*) override {}
-        void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
-            act(message);
-        }
-    } client;
     std::vector<std::chrono::steady_clock::time_point> prepared;
-    client.act = [&](const wxString& message) {
-        if (message == CMsg::Text(msg::DiskFull)) disk.makeRoom();
-        if (message != CMsg::Text(msg::RemotePrepared)) return;
+    Colleague client, administrator;
+    client.event = CMsg::Text(msg::RemotePrepared);
+    client.act = [&] {
         prepared.push_back(std::chrono::steady_clock::now());
         if (prepared.size() == 1) std::ofstream(m_home / "spool/.rest") << std::string(5 << 20, 'x');
     };
+    administrator.event = CMsg::Text(msg::DiskFull);
+    administrator.act = [&] { disk.makeRoom(); };
     tables.add(1, "a.pdf", lab::onePagePdf("page"),
                {{"token", "once"}, {"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
-    m_core->RegisterEventLogger(&client);
+    for (Colleague* one : {&client, &administrator}) m_core->RegisterEventLogger(one);
     ServeRemotely(gateway, "SWISSCOM");
     Becomes(1, QueueTask::Processed);
     m_core.reset();

@@ -41,16 +41,6 @@ struct PlainEngine : CBaseEngine {
     }
 };
 
-// A colleague with rights to the folder, who acts when he sees an event.
-struct Colleague : ILogTarget {
-    wxString event;
-    std::function<void()> act;
-    void Initialize(IEngineHost*) override {}
-    void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
-        if (message == event) act();
-    }
-};
-
 class RemoteSign : public Core {
 protected:
     RemoteSign() : m_gateway("gateway.py", {lab::get().file("").string(), (m_home / "requests").string()}) {

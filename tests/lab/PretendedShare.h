@@ -56,6 +56,11 @@ __attribute__((used)) inline int renameat2(int fromFolder, const char* from, int
                                            unsigned flags) noexcept {
     using lab::PretendedShare;
     PretendedShare::step();
+    // An empty file that was there is stored later, over the one that took its place.
+    struct stat there;
+    if (PretendedShare::kind == PretendedShare::fuse && !flags && ::fstatat(toFolder, to, &there, 0) == 0 &&
+        there.st_size == 0)
+        return ::unlinkat(fromFolder, from, 0);
     // As when somebody has the target open.
     const bool destroys =
         PretendedShare::kind == PretendedShare::smb && !flags && !::unlinkat(toFolder, to, 0);

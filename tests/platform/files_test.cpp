@@ -201,6 +201,7 @@ TEST_F(FilesTest, OnMountsWithoutLinksThatNumberFilesByName) {
     EXPECT_FALSE(moveNoReplace(root / "a", root / "b"));
     EXPECT_EQ(errno, EEXIST);
     EXPECT_TRUE(moveNoReplace(root / "a", root / "c"));
+    EXPECT_EQ(get("c"), "a");
     EXPECT_TRUE(SourceFile(root, root / "c").remove());
     const SourceFile changed(root, root / "b");
     put("b", "longer");

@@ -142,6 +142,7 @@ TEST(RemoteSign, NobodyIsAskedWhileTheFolderOfADocumentIsAway) {
     fs::rename(server.path("out/sub"), server.path("out/taken"));
     EXPECT_TRUE(server.finishes()) << server.output();
     EXPECT_EQ(server.files("out").size(), documents);
+    EXPECT_FALSE(server.files("out/sub").empty()) << "the folder went too late to show anything";
     EXPECT_LE(size_t(service.requests("SIGN_HASH")), documents + 1);  // one was in hand
 }
 

@@ -67,7 +67,8 @@ void CSOAPEngine::SignRemotely(QueueTask row, CTaskDescriptor& task, Document& d
             claim.Announce(copy, file, file);
         };
         SignRemote(&task, &row.remote, &document.result);
-        // Nobody has been asked for a signature when the copy can't be prepared.
+        // Nobody has been asked for a signature when the copy can't be prepared. And what stays after he was
+        // asked gets a pause, or each pass would buy another signature.
         const bool isUnasked = document.result.result == Failed && row.remote.hashValue.empty();
         if (row.remote.IsFirst() && (isUnasked || document.result.result == LeftInPlace)) Judge(document);
         EndStep(task.document.getSourcefile(), document.result);
