@@ -176,7 +176,7 @@ void DeMail::populateHeaderHash(IMessageDigest& digest) const {
 void DeMail::populateBodyHash(IMessageDigest& digest) const {
     constexpr int64_t step = 1 << 16;
     digest.Reset();
-    char previous = '\r';
+    char previous = 0;
     for (int64_t at = m_bodyStart; at < m_bodyEnd; at += step)
         digest.AddData(platform::bytesOf(checkCRLF(read(at, std::min(at + step, m_bodyEnd)), previous)));
     digest.AddData(platform::bytesOf(lineBreak));

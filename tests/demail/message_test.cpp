@@ -77,6 +77,7 @@ TEST(DeMail, BytesOfTheBodyDigest) {
         {"a", "a\r\n"},
         {"abc\r\n\r\n\r\n", "abc\r\n"},
         {"a\nb\rc \r\n", "a\r\nb\rc \r\n"},
+        {"\n\na\n", "\r\n\r\na\r\n"},
         {large + std::string(10'000, '\n'), large + "\r\n"},
         {untilBlockEnd + "\r\nb", untilBlockEnd + "\r\nb\r\n"},
         {untilBlockEnd + "x\nb", untilBlockEnd + "x\r\nb\r\n"},
