@@ -93,6 +93,11 @@ bool takeParty(Walk& walk, CmsIssuerSerial& id) {
         id.keyIdentifier = key->content;
         return true;
     }
+    if (auto key = walk.next(context0)) {  // who agrees on a key: a date may follow his identifier
+        auto identifier = Walk(key->content).next(octetString);
+        if (identifier) id.keyIdentifier = identifier->content;
+        return identifier.has_value();
+    }
     auto pair = walk.next(sequence);
     if (!pair) return false;
     Walk inside(pair->content);
@@ -180,8 +185,8 @@ bool takeSignedData(Walk walk, CmsMessage& message) {
 void takeRecipient(const Element& element, CmsMessage& message) {
     Walk walk(element.content);
     walk.next(integer);
-    CmsIssuerSerial id;
     if (element.tag == sequence) {
+        CmsIssuerSerial id;
         if (takeParty(walk, id)) message.recipients.push_back(id);
     } else if (element.tag == context1) {  // agreed keys: one list of parties for one sender's key
         while (walk.tag() & 0x80 && walk.next()) {
@@ -191,6 +196,7 @@ void takeRecipient(const Element& element, CmsMessage& message) {
         Walk each(keys ? keys->content : ByteView());
         while (auto key = each.next(sequence)) {
             Walk inside(key->content);
+            CmsIssuerSerial id;
             if (takeParty(inside, id)) message.recipients.push_back(id);
         }
     }

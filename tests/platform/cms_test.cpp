@@ -104,9 +104,11 @@ TEST(Cms, SealsForOthersAndUnsealsWithOwnKeys) {
         return {};
     });
     EXPECT_EQ(unseal(*envelope), Bytes(text.begin(), text.end()));
-    lab::run({"openssl", "cms", "-encrypt", "-binary", "-in", lab.file("text"), "-outform", "DER", "-aes256",
-              "-out", lab.file("envelope"), lab.file("p384.pem")});
-    EXPECT_EQ(unseal(readFile(lab.file("envelope")).value()), Bytes(text.begin(), text.end()));
+    for (const char* naming : {"-binary", "-keyid"}) {
+        lab::run({"openssl", "cms", "-encrypt", "-binary", naming, "-in", lab.file("text"), "-outform", "DER",
+                  "-aes256", "-out", lab.file("envelope"), lab.file("p384.pem")});
+        EXPECT_EQ(unseal(readFile(lab.file("envelope")).value()), Bytes(text.begin(), text.end())) << naming;
+    }
     EXPECT_FALSE(unseal(seal({lab.der("ca")}, bytesOf(text)).value()));
     EXPECT_FALSE(seal({Bytes{1, 2, 3}}, bytesOf(text)));
     setSecretPrompt({});
