@@ -287,8 +287,9 @@ int CertStore_DecryptMsg(const unsigned char* message, uint32_t messageLength, u
                          uint32_t* dataLength);
 
 // --- DER certificates --------------------------------------------------------------------------------
-// Times are seconds since 1970. Texts are null when the certificate lacks the value. Names and values are
-// written as the certificate has them, which is nearly always UTF-8.
+// Times are seconds since 1970. Texts are empty when the certificate lacks the value; signature and display
+// name have never had one and are null. Names and values are written as the certificate has them, which is
+// nearly always UTF-8.
 
 const char* CERT_getVersion(const unsigned char* der, uint32_t length);
 const char* CERT_getSerialNum(const unsigned char* der, uint32_t length);

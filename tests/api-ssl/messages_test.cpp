@@ -150,7 +150,7 @@ TEST(Messages, ShowWhatTheyHold) {
     const Bytes detached = sign("rsa");
     EXPECT_EQ(sslPKCS7_GetData(detached.data(), static_cast<uint32_t>(detached.size()), nullptr, &length),
               -1);
-    EXPECT_EQ(sslCERT_getVersion(data, 4), nullptr) << "no certificate";
+    EXPECT_STREQ(sslCERT_getVersion(data, 4), "") << "no certificate";
     EXPECT_EQ(sslCERT_getNotAfter(data, 4), 0);
 }
 

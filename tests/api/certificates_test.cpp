@@ -42,6 +42,21 @@ TEST_F(Certificates, ChainUpToTheRoot) {
     EXPECT_NE(CERT_getNextChainCert(root.data(), static_cast<uint32_t>(root.size()), &issuer, &length), 0);
 }
 
+// Callers make strings of what they get.
+TEST_F(Certificates, TextsAreNeverMissing) {
+    const auto root = lab::get().der("root");
+    const auto length = static_cast<uint32_t>(root.size());
+    std::map<std::string, std::string> extensions;
+    for (int i = 0; i <= CERT_getExtensionNum(root.data(), length); ++i)
+        extensions[CERT_getExtensionOID(root.data(), length, i)] =
+            CERT_getExtensionValue(root.data(), length, i);
+    EXPECT_EQ(extensions.at("2.5.29.19"), "") << "constraints have no wording";
+    EXPECT_EQ(extensions.at(""), "") << "behind the last one";
+    EXPECT_STREQ(CERT_getSubject(nullptr, 0), "");
+    EXPECT_STREQ(CERT_getFingerprint(root.data(), length, 7), "");
+    EXPECT_STREQ(CERT_A_getSubject(nullptr, 0), "");
+}
+
 // The signer's entry leads to the certificate that is in the message.
 TEST_F(Certificates, OfAMessage) {
     const auto input = lab::get().file("letter.txt"), output = lab::get().file("letter.p7m");
