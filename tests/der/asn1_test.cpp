@@ -89,7 +89,9 @@ TEST(Asn1, FindsCertificateFields) {
     EXPECT_EQ(field(CASN1::VersionField).identifier(), 0xA0);
     const auto serial =
         lab::run({"openssl", "x509", "-in", lab::get().file("p256.pem"), "-noout", "-serial"});
-    EXPECT_EQ("serial=" + CASN1::contentToHex(field(CASN1::SerialNumberField)) + "\n", serial.text);
+    std::string number = CASN1::contentToHex(field(CASN1::SerialNumberField));
+    if (number.starts_with("00")) number.erase(0, 2);  // the sign, which openssl leaves out
+    EXPECT_EQ("serial=" + number + "\n", serial.text);
     EXPECT_EQ(CASN1::getNameText(field(CASN1::IssuerField)),
               "countryName=DE, organizationName=Test Lab, commonName=Test Ca");
     EXPECT_EQ(CASN1::getNameText(field(CASN1::SubjectField)),
