@@ -81,6 +81,8 @@ public:
     // Of a file with records all of them, without their headers.
     std::optional<Bytes> ReadFileOffset(size_t offset, size_t length);
     std::optional<Bytes> ReadRecord(int number);
+    // From its beginning. False also when the file is too small, and has only the first part then.
+    bool UpdateFile(ByteView content);
 
     std::optional<Bytes> GetData(uint8_t p1, uint8_t p2);
     std::optional<Bytes> GetChallange(size_t length);

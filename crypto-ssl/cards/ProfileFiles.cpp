@@ -1,4 +1,4 @@
-// Selecting and reading the files of a card.
+// Selecting, reading and writing the files of a card.
 #include <algorithm>
 
 #include "crypto-ssl/cards/ConfigSC.h"
@@ -252,6 +252,21 @@ std::optional<Bytes> CSC_Profile_Base::readRecords() {
         content.insert(content.end(), record->begin() + std::min<size_t>(record->size(), 2), record->end());
     }
     return content;
+}
+
+// Writing
+
+bool CSC_Profile_Base::UpdateFile(ByteView content) {
+    // UPDATE BINARY reaches as far as 15 bits do.
+    if (content.size() > 0x8000) return false;
+    const size_t chunk = config().blockSize;
+    for (size_t at = 0; at < content.size(); at += chunk) {
+        const auto p1 = static_cast<uint8_t>(at >> 8), p2 = static_cast<uint8_t>(at);
+        const ByteView part = content.subspan(at, std::min(chunk, content.size() - at));
+        const auto answer = SendToCard({0x00, 0xD6, p1, p2, Bytes(part.begin(), part.end())});
+        if (!answer || !answer->ok()) return false;
+    }
+    return true;
 }
 
 }

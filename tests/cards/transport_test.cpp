@@ -66,6 +66,22 @@ TEST_F(Card, SelectsOnlyWhatIsNotSelectedYet) {
     EXPECT_EQ(card->commands(), (Commands{"00B00000F0", "00B000F0F0", "00B001E078"}));
 }
 
+TEST_F(Card, TakesAFileAsAWholeOrSaysSo) {
+    const auto starCos = open(CardType::StarCos30);
+    const Bytes content(300, 7);
+    const struct {
+        const char* answerToTheRest;
+        bool isWritten;
+    } cases[] = {{"9000", true}, {"6282", false}, {"6982", false}};  // 6282: the file has ended before
+    for (const auto& [answer, isWritten] : cases) {
+        card->answers = {{"00D60000F0", "9000"}, {"00D600F03C", answer}};
+        EXPECT_EQ(starCos->UpdateFile(content), isWritten) << answer;
+    }
+    card->forget();
+    EXPECT_FALSE(starCos->UpdateFile(Bytes(0x8001)));
+    EXPECT_TRUE(card->commands().empty());
+}
+
 TEST_F(Card, FetchesWhatOldCardsKeepBack) {
     card->answers = {{"0084", "6108"}, {"00C0000008", "01 02 03 04 05 06 07 08 9000"}};
     reader.isT0 = true;
