@@ -89,7 +89,7 @@ bool SC_LoadSmartCardInfos(int reader, FSmartCardInfos* infos) {
         if (!profile) return 0;
         infos->profileType = profile->cardSubType;
         infos->paceType = profile->paceType;
-        infos->takesPacePin = CordelCryptoSSL::IsPACEReader(profile->card());
+        infos->takesPacePin = infos->paceType && CordelCryptoSSL::IsPACEReader(profile->card());
         api::copyText(profile->cardNum, infos->serialNumber, sizeof infos->serialNumber);
         return int{!profile->entries.empty()};
     });

@@ -12,6 +12,7 @@ namespace {
 enum PaceType { NO_PACE = 0, CAN = 2 };
 
 const int unlimited = -1;
+const int pacePinLength = 6;
 
 const struct Profile {
     int type;
@@ -85,17 +86,10 @@ const struct Profile {
     {101, "TCOS Signature Card 3.0 V3 Multi", unlimited},
 };
 
-Profile profileOf(const FSmartCardInfos* infos) {
-    const Profile unknown{0, ""};
-    if (!CSmartcardModule::IsSmartCardPresent(infos)) return unknown;
-    const auto found = std::find_if(std::begin(profiles), std::end(profiles), [&](const Profile& profile) {
-        return profile.type == infos->profileType;
-    });
+const Profile& profileOf(int type) {
+    static const Profile unknown{0, ""};
+    const auto found = std::ranges::find(profiles, type, &Profile::type);
     return found == std::end(profiles) ? unknown : *found;
-}
-
-int paceTypeOf(const FSmartCardInfos* infos) {
-    return CSmartcardModule::IsSmartCardPresent(infos) ? infos->paceType : NO_PACE;
 }
 
 template <size_t size>
@@ -109,13 +103,23 @@ bool CSmartcardModule::SetLanguage(int language) {
     return callOr(false, apiSSL().SC_SetLanguage, language);
 }
 
+int CSmartcardModule::GetLanguage() {
+    return callOr(-1, apiSSL().SC_GetLanguage);
+}
+
 void CSmartcardModule::SetLogLevel(int level) {
     if (apiSSL().SC_SetLogLevel) apiSSL().SC_SetLogLevel(level);
+}
+
+int CSmartcardModule::GetLogLevel() {
+    return callOr(-1, apiSSL().SC_GetLogLevel);
 }
 
 bool CSmartcardModule::InitLogging(const wxString& file, int level) {
     return callOr(false, apiSSL().SC_InitLogging, text::path(file).c_str(), level);
 }
+
+// By reader
 
 int CSmartcardModule::GetCardType(int reader) {
     return callOr(-1, apiSSL().SC_GetCardType, reader);
@@ -125,9 +129,70 @@ bool CSmartcardModule::IsSmartCardPresent(int reader) {
     return callOr(false, apiSSL().SC_IsSmartCardPresent, reader);
 }
 
+bool CSmartcardModule::IsSmartCardSupported(int reader) {
+    return callOr(false, apiSSL().SC_IsSmartCardSupported, reader);
+}
+
+bool CSmartcardModule::IsSmartCardSignHashAlgoSupported(int reader, int hashAlgorithm) {
+    return callOr(false, apiSSL().SC_IsSmartCardHashAlgoSupported, reader, hashAlgorithm);
+}
+
+int CSmartcardModule::GetSmartCardProfileType(int reader) {
+    return callOr(0, apiSSL().SC_GetSmartCardProfileType, reader);
+}
+
+int CSmartcardModule::GetSmartCardPACEType(int reader) {
+    return callOr(0, apiSSL().SC_GetSmartCardPACEType, reader);
+}
+
+wxString CSmartcardModule::GetSmartCardSerialNum(int reader) {
+    const char* const none = nullptr;
+    return text::fromBytes(callOr(none, apiSSL().SC_GetSmartCardSerialNum, reader));
+}
+
+wxString CSmartcardModule::getSmartCardName(int reader) {
+    return getCardProfileName(GetSmartCardProfileType(reader));
+}
+
+int CSmartcardModule::GetSmartCardMaxSignCount(int reader) {
+    return GetCardProfileMaxSignCount(GetSmartCardProfileType(reader));
+}
+
+bool CSmartcardModule::IsSmartCardMultiSign(int reader) {
+    return isMultiSignCardProfile(GetSmartCardProfileType(reader));
+}
+
+int CSmartcardModule::GetAllowedPINInputMethod(int reader) {
+    if (IsSmartCardPACEDirect(reader)) return OnlyPinPad;
+    return GetSmartCardPACEType(reader) == NO_PACE && GetReaderPINPADSupport(reader) ? AnyInput : OnlyDialog;
+}
+
+bool CSmartcardModule::GetReaderPINPADSupport(int reader) {
+    return callOr(0, apiSSL().SC_GetReaderPINPADSupport, reader) == 1;
+}
+
+bool CSmartcardModule::IsSmartCardPACEDirect(int reader) {
+    FSmartCardInfos infos{};
+    return LoadSmartCardInfos(reader, &infos) && IsSmartCardPACEDirect(&infos);
+}
+
+int CSmartcardModule::GetSmartCardPACEPinLen(int) {
+    return pacePinLength;
+}
+
+bool CSmartcardModule::IsSmartCardValiedPACEPin(int, const wxString& pin) {
+    return pin.length() == pacePinLength;
+}
+
 bool CSmartcardModule::CheckTCOSIFDPubkey(int reader) {
     return callOr(false, apiSSL().SC_CheckTCOSIFDPubkey, reader);
 }
+
+bool CSmartcardModule::ChangePIN(int reader, const char* oldPin, const char* newPin) {
+    return callOr(-1, apiSSL().SC_ChangePIN, reader, oldPin, newPin) == 0;
+}
+
+// By record
 
 bool CSmartcardModule::LoadSmartCardInfos(int reader, FSmartCardInfos* infos) {
     return infos && callOr(false, apiSSL().SC_LoadSmartCardInfos, reader, infos);
@@ -137,30 +202,46 @@ wxString CSmartcardModule::GetReaderName(const FSmartCardInfos* infos) {
     return infos ? textOf(infos->readerName) : wxString();
 }
 
+bool CSmartcardModule::IsSmartCardPresent(const FSmartCardInfos* infos) {
+    return infos && infos->present;
+}
+
+bool CSmartcardModule::IsSmartCardSupported(const FSmartCardInfos* infos) {
+    return IsSmartCardPresent(infos) && infos->profileType != 0;
+}
+
+bool CSmartcardModule::IsSmartCardSignHashAlgoSupported(const FSmartCardInfos*, int) {
+    return true;
+}
+
+int CSmartcardModule::GetSmartCardProfileType(const FSmartCardInfos* infos) {
+    return IsSmartCardPresent(infos) ? infos->profileType : -1;
+}
+
+int CSmartcardModule::GetSmartCardPACEType(const FSmartCardInfos* infos) {
+    return IsSmartCardPresent(infos) ? infos->paceType : NO_PACE;
+}
+
 wxString CSmartcardModule::GetSmartCardSerialNum(const FSmartCardInfos* infos) {
     return infos ? textOf(infos->serialNumber) : wxString();
 }
 
 wxString CSmartcardModule::GetSmartCardName(const FSmartCardInfos* infos) {
-    return profileOf(infos).name;
-}
-
-bool CSmartcardModule::IsSmartCardPresent(const FSmartCardInfos* infos) {
-    return infos && infos->present;
-}
-
-bool CSmartcardModule::IsSmartCardMultiSign(const FSmartCardInfos* infos) {
-    return profileOf(infos).maxSignCount != 1;
+    return getCardProfileName(GetSmartCardProfileType(infos));
 }
 
 int CSmartcardModule::GetSmartCardMaxSignCount(const FSmartCardInfos* infos) {
-    return profileOf(infos).maxSignCount;
+    return GetCardProfileMaxSignCount(GetSmartCardProfileType(infos));
+}
+
+bool CSmartcardModule::IsSmartCardMultiSign(const FSmartCardInfos* infos) {
+    return isMultiSignCardProfile(GetSmartCardProfileType(infos));
 }
 
 int CSmartcardModule::GetAllowedPINInputMethod(const FSmartCardInfos* infos) {
     if (!infos) return AnyInput;
     if (IsSmartCardPACEDirect(infos)) return OnlyPinPad;
-    return paceTypeOf(infos) == NO_PACE && infos->hasPinPad ? AnyInput : OnlyDialog;
+    return GetSmartCardPACEType(infos) == NO_PACE && infos->hasPinPad ? AnyInput : OnlyDialog;
 }
 
 bool CSmartcardModule::GetReaderPINPADSupport(const FSmartCardInfos* infos) {
@@ -168,19 +249,75 @@ bool CSmartcardModule::GetReaderPINPADSupport(const FSmartCardInfos* infos) {
 }
 
 bool CSmartcardModule::IsSmartCardPACECAN(const FSmartCardInfos* infos) {
-    return paceTypeOf(infos) == CAN;
+    return GetSmartCardPACEType(infos) == CAN;
 }
 
 bool CSmartcardModule::IsSmartCardPACEDirect(const FSmartCardInfos* infos) {
-    return paceTypeOf(infos) != NO_PACE && infos->takesPacePin;
+    return GetSmartCardPACEType(infos) != NO_PACE && infos->takesPacePin;
 }
 
 int CSmartcardModule::GetSmartCardPACEPinLen(const FSmartCardInfos* infos) {
-    return infos ? infos->pacePinLength : 6;
+    return infos ? infos->pacePinLength : int{pacePinLength};
 }
 
 bool CSmartcardModule::IsSmartCardValiedPACEPin(const FSmartCardInfos* infos, const wxString& pin) {
     return !pin.empty() && int(pin.length()) == GetSmartCardPACEPinLen(infos);
+}
+
+// By kind of card
+
+wxString CSmartcardModule::getCardProfileName(int profileType) {
+    return profileOf(profileType).name;
+}
+
+int CSmartcardModule::GetCardProfileMaxSignCount(int profileType) {
+    return profileOf(profileType).maxSignCount;
+}
+
+bool CSmartcardModule::isMultiSignCardProfile(int profileType) {
+    return profileOf(profileType).maxSignCount != 1;
+}
+
+wxString CSmartcardModule::EncodePACEType(int paceType) {
+    static const char* const names[] = {"---", "MRZ", "CAN", "PIN", "PUK", "RAW"};
+    return paceType >= 0 && paceType < int(std::size(names)) ? names[paceType] : "?";
+}
+
+// PIN dialogs
+
+CPINDialogEventHandler* CSmartcardModule::m_dialogeventhandler = nullptr;
+
+void CSmartcardModule::SetPINDialogEventHandler(CPINDialogEventHandler* handler) {
+    const PINDialogCallback forward = [](CPINDialogCallbackParams* params) {
+        return m_dialogeventhandler && m_dialogeventhandler->handlePINDialog(params);
+    };
+    m_dialogeventhandler = handler;
+    SetPINDialogCallbackFunc(handler ? forward : nullptr);
+    SetUsePINDialogCallback(handler);
+}
+
+CPINDialogEventHandler* CSmartcardModule::GetPINDialogEventHandler() {
+    return m_dialogeventhandler;
+}
+
+void CSmartcardModule::SetPINDialogCallbackFunc(PINDialogCallback function) {
+    if (apiSSL().SC_SetPINDialogCallbackFunc) apiSSL().SC_SetPINDialogCallbackFunc(function);
+}
+
+PINDialogCallback CSmartcardModule::GetPINDialogCallbackFunc() {
+    return callOr(PINDialogCallback(), apiSSL().SC_GetPINDialogCallbackFunc);
+}
+
+void CSmartcardModule::SetUsePINDialogCallback(bool use) {
+    if (apiSSL().SC_SetUsePINDialogCallback) apiSSL().SC_SetUsePINDialogCallback(use);
+}
+
+bool CSmartcardModule::IsUsePINDialogCallback() {
+    return callOr(false, apiSSL().SC_GetUsePINDialogCallback);
+}
+
+bool CSmartcardModule::DoUsePINDialogCallback() {
+    return IsUsePINDialogCallback();
 }
 
 }

@@ -5,6 +5,7 @@
 #include "api-ssl/cordelapissl.h"
 #include "tests/lab/CardReader.h"
 #include "tests/lab/Lab.h"
+#include "tests/lab/ScriptedReader.h"
 
 // Documents signed with a key on a card, through the system's card service.
 
@@ -130,6 +131,23 @@ TEST_F(Cards, AreDescribed) {
     EXPECT_STREQ(infos.readerName, GetReaderNameSSL(emptyReader));
     EXPECT_EQ(SC_GetSmartCardProfileType(emptyReader), -1);
     EXPECT_FALSE(SC_LoadSmartCardInfos(-1, &infos));
+}
+
+// A reader that could agree on keys itself matters only to cards that want it.
+TEST_F(Cards, TakePaceOnlyWhenTheyHaveIt) {
+    const auto reader = std::make_shared<lab::ScriptedReader>(card);
+    reader->control = [](uint32_t, platform::ByteView) { return lab::fromHex("20 04 42 33 00 20"); };
+    CordelCryptoSSL::setCardService(reader);
+    FSmartCardInfos infos;
+    EXPECT_TRUE(SC_LoadSmartCardInfos(0, &infos));
+    EXPECT_EQ(infos.paceType, 0);
+    EXPECT_FALSE(infos.takesPacePin);
+    reader->card =
+        std::make_shared<SignatureCard>("3B D2 18 00 81 31 FE 58 CB 01 16", "D-TRUST Card 5.1 Std. RSA");
+    EXPECT_TRUE(SC_LoadSmartCardInfos(0, &infos));
+    EXPECT_EQ(infos.paceType, 2);
+    EXPECT_TRUE(infos.takesPacePin);
+    CordelCryptoSSL::setCardService(nullptr);
 }
 
 // On some the key for logging in comes first, with a PIN of its own.

@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 
 #include "apiext/src/ErrorCodeResolver.h"
+#include "apiext/src/FlatApi.h"
 #include "apiext/src/ProxySettings.h"
 #include "apiext/src/SignatureDescriptor.h"
 #include "apiext/src/SmartcardModule.h"
+#include "crypto-ssl/cards/PinDialog.h"
 #include "platform/Files.h"
+#include "tests/lab/CardReader.h"
 #include "tests/lab/Lab.h"
 
 using namespace cordelapi::core;
@@ -120,4 +123,55 @@ TEST(SmartcardModule, ReadsTheCardRecord) {
     infos.pacePinLength = 6;
     EXPECT_FALSE(CSmartcardModule::IsSmartCardValiedPACEPin(&infos, "12345"));
     EXPECT_TRUE(CSmartcardModule::IsSmartCardValiedPACEPin(&infos, "123456"));
+}
+
+TEST(SmartcardModule, ReadsTheCardInAReader) {
+    using Card = CSmartcardModule;
+    lab::CardReader readers;
+    const auto card = std::make_shared<lab::SignatureCard>();
+    readers.insert(card);
+    constexpr int reader = 0, empty = 1, sha256 = 1, profile = 82;
+    EXPECT_TRUE(Card::IsSmartCardSupported(reader));
+    EXPECT_TRUE(Card::IsSmartCardSignHashAlgoSupported(reader, sha256));
+    EXPECT_EQ(Card::GetSmartCardProfileType(reader), profile);
+    EXPECT_EQ(Card::getSmartCardName(reader), "D-TRUST Card 4.1 Std. RSA");
+    EXPECT_EQ(Card::GetSmartCardSerialNum(reader), "0102030405060708");
+    EXPECT_EQ(Card::GetSmartCardMaxSignCount(reader), 1);
+    EXPECT_FALSE(Card::IsSmartCardMultiSign(reader));
+    EXPECT_EQ(Card::EncodePACEType(Card::GetSmartCardPACEType(reader)), "---");
+    EXPECT_EQ(Card::GetAllowedPINInputMethod(reader), Card::OnlyDialog);
+    EXPECT_FALSE(Card::IsSmartCardSupported(empty));
+    EXPECT_EQ(Card::GetSmartCardProfileType(empty), -1);
+    EXPECT_EQ(Card::getSmartCardName(empty), "");
+    EXPECT_EQ(Card::GetSmartCardSerialNum(empty), "");
+
+    EXPECT_FALSE(Card::ChangePIN(reader, lab::SignatureCard::pin, "123456"));
+    card->answers["0024"] = "9000";
+    EXPECT_TRUE(Card::ChangePIN(reader, lab::SignatureCard::pin, "123456"));
+
+    // Who signs with it is asked for the PIN by the program's own dialog.
+    struct Dialog : cordelapi::core::CPINDialogEventHandler {
+        int times = 0;
+        bool handlePINDialog(CPINDialogCallbackParams* params) override {
+            if (params->action == CPINDialogCallbackParams::show) ++times;
+            params->pin = lab::SignatureCard::pin;
+            return true;
+        }
+    } dialog;
+    const auto signs = [&] {
+        int error = 0;
+        const auto session = cordelapi::apiSSL().OpenSignSessionSSL(reader, 0, "", nullptr, nullptr, nullptr,
+                                                                    nullptr, sha256, &error);
+        if (session) cordelapi::apiSSL().CloseSignSessionSSL(session);
+        return session != nullptr;
+    };
+    Card::SetPINDialogEventHandler(&dialog);
+    EXPECT_TRUE(Card::DoUsePINDialogCallback());
+    EXPECT_TRUE(signs());
+    EXPECT_EQ(dialog.times, 1);
+    Card::SetPINDialogEventHandler(nullptr);
+    EXPECT_FALSE(Card::IsUsePINDialogCallback());
+    EXPECT_EQ(Card::GetPINDialogCallbackFunc(), nullptr);
+    EXPECT_FALSE(signs());
+    EXPECT_EQ(dialog.times, 1);
 }
