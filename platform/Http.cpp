@@ -103,6 +103,21 @@ std::string withoutSecrets(const std::string& url) {
     return at == plain.npos || at < host ? plain : plain.substr(0, host + 2) + plain.substr(at + 1);
 }
 
+// Some certificates name addresses with blanks. Those at the end aren't meant.
+std::string withoutBlanks(std::string url) {
+    url.erase(url.find_last_not_of(' ') + 1);
+    for (size_t at = 0; (at = url.find(' ', at)) != url.npos;) url.replace(at, 1, "%20");
+    return url;
+}
+
+// Whether that was no answer to the request: some servers close a kept connection with these words.
+bool hasClosedKeptConnection(CURL* curl) {
+    long status = 0, newConnections = 0;
+    curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+    curl_easy_getinfo(curl, CURLINFO_NUM_CONNECTS, &newConnections);
+    return status == 408 && newConnections == 0;
+}
+
 HttpReply::How outcome(CURLcode code, const char* message) {
     switch (code) {
         case CURLE_OK:
@@ -137,7 +152,7 @@ HttpReply http(const HttpRequest& request) {
     curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, message);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L);  // doesn't wait for a name server that is silent
-    curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
+    curl_easy_setopt(curl, CURLOPT_URL, withoutBlanks(request.url).c_str());
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_USERAGENT, request.userAgent.c_str());
     curl_easy_setopt(curl, CURLOPT_SSL_CTX_FUNCTION, trustStore);
@@ -176,6 +191,12 @@ HttpReply http(const HttpRequest& request) {
     curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
 
     CURLcode code = curl_easy_perform(curl);
+    if (hasClosedKeptConnection(curl)) {
+        curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
+        exchange.reply = {};
+        exchange.judged = exchange.refused = false;
+        code = curl_easy_perform(curl);
+    }
     HttpReply& reply = exchange.reply;
     long status = 0;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);

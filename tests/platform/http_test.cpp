@@ -25,7 +25,7 @@ TEST_F(Http, SendsWhatWasAskedAndDeliversEveryStatus) {
         return lab::Response{"sorry", 500};
     });
     Bytes body(100'000, 7);
-    HttpReply reply = http({.url = server.url("/a?b=c"),
+    HttpReply reply = http({.url = server.url("/a list?b=c "),
                             .verb = "POST",
                             .headers = {"Content-Type: application/ocsp-request"},
                             .body = body});
@@ -33,7 +33,7 @@ TEST_F(Http, SendsWhatWasAskedAndDeliversEveryStatus) {
     EXPECT_EQ(reply.status, 500);
     EXPECT_EQ(textOf(reply.body), "sorry");
     EXPECT_EQ(seen.method, "POST");
-    EXPECT_EQ(seen.path, "/a?b=c");
+    EXPECT_EQ(seen.path, "/a%20list?b=c");
     EXPECT_EQ(textOf(body), seen.body);
     EXPECT_NE(seen.headers.find("Content-Type: application/ocsp-request\r\n"), std::string::npos);
     EXPECT_EQ(seen.headers.find("Expect"), std::string::npos);
@@ -80,6 +80,26 @@ TEST_F(Http, SaysWhyNothingCame) {
     EXPECT_EQ(http({.url = "http://127.0.0.1:1/"}).how, HttpReply::connect);
     EXPECT_EQ(http({.url = server.url("/slow"), .stallTimeout = 300ms}).how, HttpReply::send);
     EXPECT_EQ(textOf(http({.url = server.url("/slow"), .stallTimeout = 5s}).body), "late");
+}
+
+// Closes a kept connection with words that the next request gets for an answer.
+TEST_F(Http, AsksAgainWhenAKeptConnectionWasGivenUp) {
+    TcpListener listener;
+    ASSERT_EQ(listener.listen(0), NetError::none);
+    std::jthread server([&] {
+        for (int i = 0; i < 2; i++) {
+            auto client = listener.accept(5s);
+            std::string request;
+            if (!client || client->readSome(request, 5s) != NetError::none) return;
+            client->writeAll("HTTP/1.1 200 Good\r\nContent-Length: 4\r\n\r\ndone", 1s);
+            client->writeAll("HTTP/1.1 408 Request Timeout\r\nContent-Length: 4\r\n\r\nslow", 1s);
+        }
+    });
+    const HttpRequest request{.url = "http://127.0.0.1:" + std::to_string(listener.port()), .verb = "POST"};
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(textOf(http(request).body), "done");
+        std::this_thread::sleep_for(100ms);
+    }
 }
 
 // Answers every request with one octet after the other, without end.
