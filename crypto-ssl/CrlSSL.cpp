@@ -22,6 +22,7 @@ std::atomic<std::chrono::milliseconds> configuredTimeout{std::chrono::millisecon
 CordelCrypto::COCSPClient CCrlSSL::responder(std::string url) {
     CordelCrypto::COCSPClient client(std::move(url), configuredTimeout, proxy().url());
     if (proxy().active) client.setTunnel(proxy().userAgent);
+    client.setNonceWrapped();
     client.setTrusted(CCertInfo::isTrusted);
     client.setAuthorities(CCertInfo::authorities());
     return client;

@@ -31,8 +31,8 @@ constexpr long longestLife = 86'400;  // seconds, of an answer that names no end
 using Request = Owned<OCSP_REQUEST, OCSP_REQUEST_free>;
 using Answer = Owned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
 
-// The nonce stands in its extension without a header of its own, as responders have always got it from here.
-bool addNonce(OCSP_REQUEST* request) {
+bool addNonce(OCSP_REQUEST* request, bool isWrapped) {
+    if (isWrapped) return OCSP_request_add1_nonce(request, nullptr, -1) == 1;
     std::array<unsigned char, 16> nonce;
     if (RAND_bytes(nonce.data(), nonce.size()) != 1) return false;
     Owned<ASN1_OCTET_STRING, ASN1_OCTET_STRING_free> value(ASN1_OCTET_STRING_new());
@@ -43,21 +43,19 @@ bool addNonce(OCSP_REQUEST* request) {
 }
 
 // Null if one of the certificates can't be read.
-Request makeRequest(X509* subject, X509* issuer) {
+Request makeRequest(X509* subject, X509* issuer, bool isNonceWrapped) {
     Request request(subject && issuer ? OCSP_REQUEST_new() : nullptr);
     if (!request) return {};
     OCSP_CERTID* id = OCSP_cert_to_id(nullptr, subject, issuer);
-    if (!id || !OCSP_request_add0_id(request.get(), id) || !addNonce(request.get())) return {};
+    if (!id || !OCSP_request_add0_id(request.get(), id) || !addNonce(request.get(), isNonceWrapped))
+        return {};
     return request;
 }
 
 // What stands in a response to this request; null if it brings no answer, or an old one.
-Answer readAnswer(ByteView response, OCSP_REQUEST* request, bool mustRepeatNonce) {
-    const unsigned char* at = response.data();
-    const Owned<OCSP_RESPONSE, OCSP_RESPONSE_free> read(
-        d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(response.size())));
-    if (!read || OCSP_response_status(read.get()) != OCSP_RESPONSE_STATUS_SUCCESSFUL) return {};
-    Answer answer(OCSP_response_get1_basic(read.get()));
+Answer readAnswer(OCSP_RESPONSE* response, OCSP_REQUEST* request, bool mustRepeatNonce) {
+    if (OCSP_response_status(response) != OCSP_RESPONSE_STATUS_SUCCESSFUL) return {};
+    Answer answer(OCSP_response_get1_basic(response));
     const int nonce = answer ? OCSP_check_nonce(request, answer.get()) : 0;  // -1: not in the answer
     if (nonce == 0 || (mustRepeatNonce && nonce < 0)) return {};
     return answer;
@@ -96,10 +94,10 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     m_response.clear();
     m_responder.clear();
     m_revocationTime = 0;
-    if (m_url.empty()) return scope.result(noResponder);
+    if (m_url.empty() || m_url.ends_with("://")) return scope.result(noResponder);
 
     const auto subject = platform::ssl::cert(certificate), authority = platform::ssl::cert(issuer);
-    const Request request = makeRequest(subject.get(), authority.get());
+    const Request request = makeRequest(subject.get(), authority.get(), m_isNonceWrapped);
     if (!request) return scope.result(wrongAnswer);
 
     platform::HttpRequest query{.url = m_url, .verb = "POST"};
@@ -114,12 +112,15 @@ int COCSPClient::Check(ByteView certificate, ByteView issuer, std::optional<plat
     query.followRedirects = true;
     query.maxBody = CHttp::largestAnswer;
     query.accept = CHttp::IsAnswer;
-    platform::HttpReply reply = platform::http(query);
-    if (reply.how == platform::HttpReply::badUrl) return scope.result(noResponder);
-    m_response = std::move(reply.body);
+    m_response = platform::http(query).body;
     if (m_response.empty()) return scope.result(noAnswer);
 
-    const Answer answer = readAnswer(m_response, request.get(), signingTime.has_value());
+    const unsigned char* at = m_response.data();
+    const Owned<OCSP_RESPONSE, OCSP_RESPONSE_free> response(
+        d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(m_response.size())));
+    if (!response) return scope.result(wrongAnswer);
+    if (OCSP_response_status(response.get()) == OCSP_RESPONSE_STATUS_TRYLATER) return scope.result(noAnswer);
+    const Answer answer = readAnswer(response.get(), request.get(), signingTime.has_value());
     if (!answer) return scope.result(wrongAnswer);
     X509* const signer = findSigner(answer.get(), authority.get(), m_trusted);
     if (!signer) {

@@ -18,7 +18,7 @@ public:
     // Parts of the result of a check: compare them as uint32_t. 0 is a good certificate.
     static constexpr int revoked = static_cast<int>(0x80000004);
     static constexpr int revokedLater = static_cast<int>(0x80040000);  // than the signature was made
-    static constexpr int noAnswer = static_cast<int>(0x80000200);
+    static constexpr int noAnswer = static_cast<int>(0x80000200);      // or the responder is busy: ask again
     static constexpr int wrongAnswer = static_cast<int>(0x80000400);
     static constexpr int unknown = static_cast<int>(0x80000800);
     static constexpr int noResponder = static_cast<int>(0x80080000);  // the address is none
@@ -37,6 +37,10 @@ public:
     // The proxy shall only connect, for somebody of this name.
     void setTunnel(std::string userAgent) { m_tunnelFor = std::move(userAgent); }
 
+    // The nonce as an OCTET STRING within its extension, which strict responders want. Others have always got
+    // the bare octets from here.
+    void setNonceWrapped() { m_isNonceWrapped = true; }
+
     // With a signing time the answer must repeat the request's nonce, so that nobody can play an old one
     // again; without, responders that keep ready-made answers will do as well.
     int Check(platform::ByteView certificate, platform::ByteView issuer,
@@ -51,6 +55,7 @@ private:
     std::chrono::milliseconds m_timeout;
     std::string m_proxy;
     std::optional<std::string> m_tunnelFor;
+    bool m_isNonceWrapped = false;
     std::function<bool(platform::ByteView)> m_trusted = [](platform::ByteView) { return false; };
     platform::Authorities m_authorities = platform::storedAuthorities();
     platform::Bytes m_response;

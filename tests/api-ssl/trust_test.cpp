@@ -325,6 +325,7 @@ TEST_F(Trust, Responders) {
     issue("others", "", -30, 100, "authority");
     issue("outsider", "others", -30, 100, "responder");
     m_lab.server.on("/outsider", [&](const lab::Request& query) {
+        EXPECT_NE(query.body.find("\x04\x12\x04\x10"), std::string::npos) << "a nonce for strict responders";
         lab::writeFile(file("query.der"), text(query.body));
         openssl({"ocsp", "-index", file("ca.db/index.txt"), "-CA", file("ca.pem"), "-rsigner",
                  file("outsider.pem"), "-rkey", file("outsider.key"), "-ndays", "1", "-reqin",

@@ -27,7 +27,17 @@ TEST(Ocsp, GoodRevokedUnknown) {
 TEST(Ocsp, AnswersThatDontCount) {
     auto& lab = lab::get();
     const auto signer = lab.der("rsa"), ca = lab.der("ca");
-    EXPECT_EQ(COCSPClient(lab.server.url("/nowhere"), seconds(5)).Check(signer, ca), COCSPClient::noAnswer);
+    // Only who names no responder may do without one.
+    lab.server.on("/away", [](const lab::Request&) {
+        return lab::Response{"", 302, {"Location: ftp://127.0.0.1/ocsp"}};
+    });
+    lab.server.on("/busy", [](const lab::Request&) { return lab::Response{"\x30\x03\x0A\x01\x03"}; });
+    for (const std::string& url :
+         {lab.server.url("/nowhere"), lab.server.url("/away"), lab.server.url("/busy"),
+          "htps" + lab.ocspUrl().substr(4), "http;" + lab.ocspUrl().substr(5)})
+        EXPECT_EQ(COCSPClient(url, seconds(5)).Check(signer, ca), COCSPClient::noAnswer) << url;
+    for (const char* url : {"", "http://"})
+        EXPECT_EQ(COCSPClient(url, seconds(5)).Check(signer, ca), COCSPClient::noResponder);
 
     // Signed by a certificate of the same authority that is not for answering.
     lab.server.on("/impostor", [&](const lab::Request& request) {
