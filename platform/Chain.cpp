@@ -83,7 +83,7 @@ std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, const Autho
         const bool isRoot = isSelfSigned(issuer.get());
         const bool leadsOn = isOnlyOne || isRoot || !issuersOf(issuer.get()).empty();
         const FileTime begin = ssl::fileTime(X509_get0_notBefore(issuer.get()));
-        const std::tuple reasons(hasSigned, isNamed, mayIssue, leadsOn, isValidAt(issuer.get(), when), isRoot,
+        const std::tuple reasons(hasSigned, mayIssue, leadsOn, isValidAt(issuer.get(), when), isNamed, isRoot,
                                  begin);
         if (best && reasons <= bestReasons) continue;
         best = {std::move(candidate), hasSigned};
@@ -133,11 +133,14 @@ bool isTrusted(ByteView cert, FileTime when, const Authorities& authorities, boo
 
 namespace {
 
-// Passes over periods of validity, which depend on the model, and over critical extensions that this server
-// reads although OpenSSL doesn't.
+// Passes over periods of validity, which depend on the model, over keys that write out their curve, since
+// roots are compared as a whole, and over critical extensions that this server reads although OpenSSL
+// doesn't.
 int passOver(int ok, X509_STORE_CTX* question) {
     const int error = X509_STORE_CTX_get_error(question);
-    if (ok || error == X509_V_ERR_CERT_HAS_EXPIRED || error == X509_V_ERR_CERT_NOT_YET_VALID) return 1;
+    if (ok || error == X509_V_ERR_CERT_HAS_EXPIRED || error == X509_V_ERR_CERT_NOT_YET_VALID ||
+        error == X509_V_ERR_EC_KEY_EXPLICIT_PARAMS)
+        return 1;
     if (error != X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION) return 0;
     const X509* cert = X509_STORE_CTX_get_current_cert(question);
     for (int i = 0; i < X509_get_ext_count(cert); i++) {
@@ -148,6 +151,15 @@ int passOver(int ok, X509_STORE_CTX* question) {
         if (oid != "1.3.6.1.5.5.7.1.3" && !oid.starts_with("1.3.36.8.3.")) return 0;
     }
     return 1;
+}
+
+// The chain stands already: who issued a certificate comes behind it.
+int comesNext(X509_STORE_CTX* question, X509* cert, X509* issuer) {
+    const auto* chain = X509_STORE_CTX_get0_untrusted(question);
+    for (int i = 0; i + 1 < sk_X509_num(chain); i++)
+        if (X509_cmp(sk_X509_value(chain, i), cert) == 0)
+            return X509_cmp(sk_X509_value(chain, i + 1), issuer) == 0;
+    return 0;
 }
 
 }
@@ -172,6 +184,7 @@ bool isPermitted(const std::vector<Bytes>& chain) {
         sk_X509_push(between.get(), certs.back().get());
     }
     const ssl::Owned<X509_STORE, X509_STORE_free> trusted(X509_STORE_new());
+    X509_STORE_set_check_issued(trusted.get(), comesNext);
     const ssl::Owned<X509_STORE_CTX, X509_STORE_CTX_free> question(X509_STORE_CTX_new());
     if (certs.empty() || X509_STORE_add_cert(trusted.get(), certs.back().get()) != 1 ||
         X509_STORE_CTX_init(question.get(), trusted.get(), certs.front().get(), between.get()) != 1)

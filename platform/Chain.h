@@ -17,8 +17,8 @@ struct FoundIssuer {
 };
 
 // An authority can have several certificates: it was renewed, or others certify it as well. The one is taken
-// whose key fits, that the certificate names if it names one, that may issue it, whose own issuer is known,
-// and that is valid at this time; of several such a root, else the newest: older ones may be revoked. Nothing
+// whose key fits, that may issue it, whose own issuer is known, and that is valid at this time; of several
+// such the one that the certificate names, else a root, else the newest: older ones may be revoked. Nothing
 // for a self-signed certificate.
 std::optional<FoundIssuer> chooseIssuer(ByteView cert, FileTime when, const Authorities& authorities);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "api-ssl/cordelapissl.h"
@@ -50,10 +51,11 @@ protected:
         return file(name);
     }
 
-    void request(const std::string& name, const std::string& subject) {
+    void request(const std::string& name, const std::string& subject,
+                 const std::string& curve = "named_curve") {
         openssl({"req", "-config", "/dev/null", "-utf8", "-new", "-nodes", "-newkey", "ec", "-pkeyopt",
-                 "ec_paramgen_curve:P-256", "-subj", "/CN=" + subject, "-keyout", file(name + ".key"), "-out",
-                 file(name + ".csr")});
+                 "ec_paramgen_curve:P-256", "-pkeyopt", "ec_param_enc:" + curve, "-subj", "/CN=" + subject,
+                 "-keyout", file(name + ".key"), "-out", file(name + ".csr")});
     }
     // A new certificate, valid for these days from now; of itself if no issuer is named.
     void issue(const std::string& name, const std::string& issuer, int from, int to,
@@ -203,6 +205,14 @@ TEST_F(Trust, RenewedAuthority) {
     const std::string authorities = folder("renewals", {"root", "older", "newer"});
     openssl({"rehash", authorities});
     expectTrusted("early", authorities);
+    // Its number tells which one had issued a signer, whose key may write out its curve.
+    std::ofstream(file("openssl.cnf"), std::ios::app)
+        << "[numbered]\nkeyUsage = digitalSignature\nauthorityKeyIdentifier = issuer:always\n";
+    issue("numbered", "older", -30, 9, "numbered");
+    expectTrusted("numbered", authorities);
+    request("explicit", "explicit", "explicit");
+    certify("explicit", "explicit", "older", -30, 9, "signer");
+    expectTrusted("explicit", authorities);
     const Bytes signer = m_lab.der("early");
     for (const auto& [daysAgo, name] : {std::pair{0, "newer"}, {30, "older"}}) {
         Bytes issuer(cordelapi_room::certificate);
