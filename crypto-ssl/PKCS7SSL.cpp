@@ -4,6 +4,7 @@
 #include "platform/Chain.h"
 #include "platform/Cms.h"
 #include "platform/Log.h"
+#include "platform/RevocationList.h"
 
 namespace CordelCryptoSSL {
 
@@ -54,7 +55,10 @@ int64_t CPKCS7SSL::GetSigningTime(ByteView message, bool& fromTimestamp) {
     const auto read = platform::readCms(message);
     if (!read || read->signers.empty()) return 0;
     const auto isTrusted = [](ByteView token, platform::FileTime when) {
-        return platform::isTrusted(GetSignerCertEx(token, 0), when, CCertInfo::authorities(), true);
+        const auto authorities = CCertInfo::authorities();
+        const platform::Bytes authority = GetSignerCertEx(token, 0);
+        const auto revoked = platform::revocationOf(authority, authorities).since;
+        return !(revoked && *revoked < when) && platform::isTrusted(authority, when, authorities, true);
     };
     const int64_t stamped = GetStampedTime(read->signers[0], isTrusted);
     fromTimestamp = stamped != 0;

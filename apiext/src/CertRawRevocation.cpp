@@ -171,8 +171,10 @@ int CCertRaw::CheckRevocation(const RevocationCheck& check, wxDateTime* revocati
     CRevokationCache& cache = m_revocationCache ? *m_revocationCache : ownCache;
     cache.setSSLActive(m_source.ssl);
     cache.setNoOpnSSL(check.noOpenSSL);
-    callOr(0, api().CRL_SetTimeOut, int(check.timeout));
-    if (m_source.ssl) callOr(0, apiSSL().CRL_SetTimeOutSSL, int(check.timeout));
+    if (check.method != Method::CRL_STORE) {  // others may be waiting for a server at that time
+        callOr(0, api().CRL_SetTimeOut, int(check.timeout));
+        if (m_source.ssl) callOr(0, apiSSL().CRL_SetTimeOutSSL, int(check.timeout));
+    }
 
     uint32_t result =
         check.method == Method::OCSP ? askResponder(check, cache) : checkLists(check.method, check, cache);

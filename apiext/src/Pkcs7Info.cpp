@@ -25,12 +25,17 @@ const char tstInfo[] = "1.2.840.113549.1.9.16.1.4";
 const char attributeCertificate[] = "2.5.4.58";
 const char timeStampToken[] = "1.2.840.113549.1.9.16.2.14";
 
-// Anybody can put a time stamp of his own making beside a signature.
+// Anybody can put a time stamp of his own making beside a signature, or one by a stolen key.
 bool isTrustedStamp(ByteView token, const wxString& caPath) {
     const CPkcs7info stamp({token.begin(), token.end()}, true, caPath);
-    return stamp.isTimeStamp() && stamp.getSignerCert() &&
-           stamp.getSignerCert()->CheckChain(CVerificationDescriptor::CHAIN_MODEL, stamp.getSigningTime(),
-                                             nullptr) == 0;
+    const auto authority = stamp.getSignerCert();
+    const wxDateTime time = stamp.getSigningTime();
+    if (!stamp.isTimeStamp() || !authority ||
+        authority->CheckChain(CVerificationDescriptor::CHAIN_MODEL, time, nullptr) != 0)
+        return false;
+    wxDateTime revoked;
+    const int found = authority->CheckRevocation({.method = CVerificationDescriptor::CRL_STORE}, &revoked);
+    return uint32_t(found) != CVerificationError::REVOKED || revoked >= time;
 }
 
 int write(ByteView certificate, const wxString& path) {

@@ -113,6 +113,16 @@ TEST(Messages, SigningTimes) {
     EXPECT_NEAR(static_cast<double>(time(sign("p256"), stamped)), now, 60) << "as the signer says";
     EXPECT_FALSE(stamped);
     sslCleanUpCAStore();
+
+    const auto made = lab::run({"bash", "-ec", "cd " + lab::get().file("").string() + R"(
+mkdir taken; cp root.pem ca.pem taken; cp -r ca.db taken.db; sed 's/ca.db/taken.db/' openssl.cnf > taken.cnf
+openssl ca -config taken.cnf -name ca -revoke tsa.pem
+sed -i "/^R/s/[0-9]*Z/$(date -u -d '-1 day' +%y%m%d%H%M%SZ)/2" taken.db/index.txt
+openssl ca -config taken.cnf -name ca -gencrl -out taken/ca.crl)"});
+    ASSERT_EQ(made.code, 0) << made.text;
+    sslInitCAStore(lab::get().file("taken").c_str());
+    EXPECT_EQ(time(message, stamped), 0) << "its authority has been revoked";
+    sslCleanUpCAStore();
 }
 
 TEST(Messages, ShowWhatTheyHold) {

@@ -299,12 +299,18 @@ TEST_F(Verification, TimeStampsOfOthers) {
 TEST_F(Verification, StampedBeforeTheEnd) {
     run({"bash", "-ec", "cd " + file("") + R"(
 mkdir known; cp root.pem ca.pem known; openssl rehash known
+for days in 20 5; do
+  here=revoked-$days
+  cp -r known $here; cp -r ca.db $here.db; sed "s/ca.db/$here.db/" openssl.cnf > $here.cnf
+  openssl ca -config $here.cnf -name ca -revoke tsa.pem
+  sed -i "/^R/s/[0-9]*Z/$(date -u -d "-$days days" +%y%m%d%H%M%SZ)/2" $here.db/index.txt
+  openssl ca -config $here.cnf -name ca -gencrl -out $here/ca.crl
+done
 openssl req -config /dev/null -x509 -nodes -subj '/CN=Test Tsa' -newkey rsa:2048 -keyout own.key -out own.pem \
   -addext extendedKeyUsage=critical,timeStamping
 sed 's#/tsa\.\(pem\|key\)#/own.\1#' openssl.cnf > own.cnf)"});
     Settings settings = all();
     settings.setSSLActive(true);
-    settings.setSslCaPath(text::fromUtf8(file("known")));
     cms("expired");
     const std::string signature = read("message");
     const auto value = CordelCrypto::CPKCS7::GetSignatureBlob(bytesOf(signature), 0, true);
@@ -322,14 +328,18 @@ sed 's#/tsa\.\(pem\|key\)#/own.\1#' openssl.cnf > own.cnf)"});
         const char* what;
         std::vector<Bytes> stamps;
         uint32_t result;
+        const char* authorities = "known";
     } cases[] = {
         {"trusted", {then}, 0},
         {"by a stranger", {byStranger}, late},
         {"a stranger's beside it", {byStranger, then}, 0},
         {"the earliest counts", {now, then}, 0},
         {"but not a stranger's", {now, byStranger}, late},
+        {"by a revoked authority", {then}, late, "revoked-20"},
+        {"before it was revoked", {then}, 0, "revoked-5"},
     };
     for (const auto& row : cases) {
+        settings.setSslCaPath(text::fromUtf8(file(row.authorities)));
         Bytes message(signature.begin(), signature.end());
         for (const Bytes& each : row.stamps)
             ASSERT_TRUE(CordelCrypto::CPKCS7::AddTimeStamp(message, each, 0));
