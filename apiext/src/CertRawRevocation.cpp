@@ -110,7 +110,8 @@ uint32_t CCertRaw::checkLists(int method, const RevocationCheck& check, CRevokat
         case Method::CRL_URL:
         case 16:
         case 32: {
-            const Answer answer = cache.loadCRL(request, m_signatureTime);
+            // The newest one, whatever is known.
+            const Answer answer = CRevokationCache().loadCRL(request, m_signatureTime);
             return answer.response ? findInList(request.url, answer.response) : answer.result;
         }
         case Method::CRL: {
@@ -153,7 +154,9 @@ uint32_t CCertRaw::askResponder(const RevocationCheck& check, CRevokationCache& 
         std::this_thread::sleep_for(std::chrono::seconds(1));
         answer = cache.checkOCSP(url, *this, *issuer, m_signatureTime, check.proxy);
     }
-    if (answer.has(Error::OCSP_COMM_ERROR) || answer.has(Error::OCSP_WRONG_RESPONSE)) return answer.result;
+    if (answer.has(Error::OCSP_COMM_ERROR) || answer.has(Error::OCSP_WRONG_RESPONSE) ||
+        answer.has(Error::NO_OCSP_URL))
+        return answer.result;
     m_revokation.emplace(CRevokation::OCSPSTORE, url, answer.response);
     m_revokation->setDate(fromSeconds(answer.revocationTime));
     if (answer.result == Error::REVOKED || answer.result == Error::REVOKED_AFTER_SIGN)

@@ -65,6 +65,7 @@ TEST(Revocation, RespondersAndListsAgree) {
         {"p256", OCSP, lab.server.url("/page"), 0, 0x80000200},
         {"revoked", OCSP, lab.server.url("/page"), NAMED, 0x80000004},
         {"p256", OCSP, lab.server.url("/page"), AT_URL, 0x80000280},
+        {"revoked", OCSP, "http://", NAMED, 0x80000004},
         {"tsa", OCSP, "", 0, 0x80080000},
         {"tsa", OCSP, "", NAMED, 0x80000080},  // neither a responder nor a list anywhere
         {"revoked", STORED, "", 0, 0},         // no list is no objection
@@ -258,7 +259,7 @@ TEST(Revocation, OneAnswerDoesForEarlierSignatures) {
     const auto requests = [&](int method, const wxDateTime& signedAt) {
         const int before = lab.server.requests();
         cert.setSignatureTime(signedAt);
-        EXPECT_EQ(check(cert, method), 0u);
+        EXPECT_EQ(check(cert, method, method == AT_URL ? lab.crlUrl() : ""), 0u);
         EXPECT_GT(cert.getRevokation()->getResponseLength(), 0u);
         return lab.server.requests() - before;
     };
@@ -269,6 +270,7 @@ TEST(Revocation, OneAnswerDoesForEarlierSignatures) {
         EXPECT_EQ(requests(method, earlier), 0);
         EXPECT_EQ(requests(method, later), 1);
     }
+    for (int i = 0; i < 2; i++) EXPECT_EQ(requests(AT_URL, earlier), 1) << "always the newest list";
     cache.setValitidy(-10);
     EXPECT_EQ(requests(OCSP, earlier), 1);
 }
