@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <thread>
+#include <utility>
 
 #include "apiext/src/CryptProvider.h"
 #include "apiext/src/SignatureProvider.h"
@@ -296,7 +297,11 @@ TEST_F(Provider, NoProofWithoutThatOfTheAuthority) {
             sign(page, path("fresh.pdf"), CSignatureDescriptor::PDF, lab::Signer(0)).getErrorCode());
     };
     EXPECT_EQ(signedWith(), CVerificationError::OCSP_COMM_ERROR);
-    lab.server.on("/of-root", answerOf("root", "bad.txt"));
+    bool isBusy = true;  // and is asked again
+    lab.server.on("/of-root", [&](const lab::Request& request) {
+        return std::exchange(isBusy, false) ? lab::Response{"\x30\x03\x0A\x01\x03"}
+                                            : answerOf("root", "bad.txt")(request);
+    });
     EXPECT_EQ(signedWith(), CVerificationError::REVOKED);
     std::filesystem::remove(lab.store() / "CA/new-ca.pem");
 }
