@@ -68,6 +68,7 @@ private:
     size_t skipComment(size_t pos) const {
         return std::min(m_text.find_first_of("\r\n", pos), m_text.size());
     }
+    size_t firstClose(size_t pos) const;
     size_t skipString(size_t pos) const;
     size_t skipNested(size_t pos, char open, char close) const;
     size_t nameEnd(size_t pos) const;
@@ -81,17 +82,26 @@ private:
     std::optional<Value> readDictionary(size_t pos) const;
 
     std::string_view m_text;
-    bool m_inArray = false;  // the text is an array without a dictionary around it
+    mutable bool m_isBalanced = true;  // false once a string was found that isn't
+    bool m_inArray = false;            // the text is an array without a dictionary around it
 };
 
-// Behind the string that opens at pos. The first ")" that is not escaped ends it: files are written and
-// read by this rule, so inner parentheses are not counted.
-size_t Search::skipString(size_t pos) const {
+// Behind the first ")" that is not escaped. It ends a string that is asked for: files are written and read by
+// this rule, so inner parentheses are not counted.
+size_t Search::firstClose(size_t pos) const {
     for (size_t end = m_text.find(')', pos); end != npos; end = m_text.find(')', end + 1)) {
         const size_t escapes = end - 1 - m_text.find_last_not_of('\\', end - 1);
         if (escapes % 2 == 0) return end + 1;
     }
     return npos;
+}
+
+// Behind the string that opens at pos, with its inner parentheses. Where one isn't balanced, each that
+// follows would also be looked through to the end of the text.
+size_t Search::skipString(size_t pos) const {
+    const auto string = m_isBalanced ? CPdfHelper::ReadString(m_text.substr(pos)) : std::nullopt;
+    m_isBalanced = string.has_value();
+    return string ? pos + string->size() : firstClose(pos);
 }
 
 size_t Search::nameEnd(size_t pos) const {
@@ -196,7 +206,7 @@ std::optional<Value> Search::readValue(size_t pos, bool names) const {
         case '/':
             return names ? readName(pos) : Value{{}, pos};
         case '(': {
-            const size_t end = skipString(pos);
+            const size_t end = firstClose(pos);
             if (end == npos) return std::nullopt;
             return Value{slice(pos, end), end};
         }
@@ -280,8 +290,13 @@ std::optional<CPdfNamedEntry> Search::next(size_t pos) const {
         pos = m_text[pos] == '%' ? skipComment(pos) : pos + 1;
     }
     const size_t end = nameEnd(std::min(pos + 1, m_text.size()));
-    const auto value = readValue(end, true);
+    auto value = readValue(end, true);
     if (!value) return std::nullopt;
+    if (value->text.starts_with('(')) {
+        const size_t begin = value->end - value->text.size();
+        value->end = skipString(begin);
+        value->text = slice(begin, value->end);
+    }
     return CPdfNamedEntry{{std::string(value->text), pos, value->end}, std::string(slice(pos, end))};
 }
 }

@@ -18,8 +18,8 @@ CPdfObj object(const std::string& text) {
 
 TEST(PdfObjSearch, PassesOverStringsAndStreamData) {
     // Brackets, angles and solidi in a string are no syntax, also directly behind a key.
-    for (const char* text :
-         {"<</T(a<b)/V 5 0 R>>", "<</T (a[/V 1 b)/V 5 0 R>>", "<</X<</T(a>b)>>/V 5 0 R>>"}) {
+    for (const char* text : {"<</T(a<b)/V 5 0 R>>", "<</T (a[/V 1 b)/V 5 0 R>>", "<</X<</T(a>b)>>/V 5 0 R>>",
+                             "<</T(f(a)<(b))/V 5 0 R>>", "<</X[(f(a)])]/V 5 0 R>>"}) {
         const auto entry = CPdfObj::ReadDictionaryEntry2(text, "/V");
         ASSERT_TRUE(entry) << text;
         EXPECT_EQ(entry->value, "5 0 R") << text;
@@ -48,14 +48,14 @@ TEST(PdfObjSearch, DepthAndNames) {
 }
 
 TEST(PdfObjSearch, WalksThroughADictionary) {
-    const std::string_view text = "5 0 obj <</A (x\\)/y)/B/n %/C\n/D<</E 1>>/F[2 3]/G 4 0 R>>/H 1";
+    const std::string_view text = "5 0 obj <</A (x\\)(/y)/z)/B/n %/C\n/D<</E 1>>/F[2 3]/G 4 0 R>>/H 1";
     std::string found;
     size_t pos = 0;
     while (const auto entry = CPdfObj::ReadNextDictionaryEntry(text, pos)) {
         found += entry->key + "=" + entry->value + ";";
         pos = entry->valueEnd;
     }
-    EXPECT_EQ(found, "/A=(x\\)/y);/B=/n;/D=<</E 1>>;/F=[2 3];/G=4 0 R;");
+    EXPECT_EQ(found, "/A=(x\\)(/y)/z);/B=/n;/D=<</E 1>>;/F=[2 3];/G=4 0 R;");
 }
 
 TEST(PdfObj, EditsEntries) {
