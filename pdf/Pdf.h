@@ -280,6 +280,7 @@ private:
     std::set<int> m_lost;         // those whose entry can't be read or leads to another object
     bool m_isIncomplete = false;  // a section that another one names is missing
     mutable PdfBudget m_budget;
+    std::vector<size_t> m_places;  // where objects begin, in their order in the file
     // Texts of the objects that lie in object streams.
     std::vector<std::unique_ptr<std::string>> m_unpacked;
     CPdfTrailer m_lastTrailer;

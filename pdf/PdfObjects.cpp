@@ -82,6 +82,10 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
     const std::string_view text = m_content;
     const auto stands = [&](size_t pos, std::string_view word) { return text.substr(pos).starts_with(word); };
     bool inStream = false;
+    // Words in strings and comments don't count, unless a string is damaged: it reaches into the next object.
+    bool isSound = true;
+    const auto next = std::ranges::upper_bound(m_places, begin);
+    const size_t limit = next == m_places.end() ? text.size() : *next;
     std::string_view dictionary;
     std::optional<size_t> length;
     for (size_t pos = text.find("obj", begin) + 3; pos < text.size(); ++pos) {
@@ -107,6 +111,12 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
             if (data == npos || !length || *length > text.size() - data) continue;
             const std::string_view rest = near(text, data + *length);
             if (CPdfHelper::Trim(rest).starts_with("endstream")) pos = data + *length - 1;
+        } else if (c == '(' && !inStream && isSound) {
+            const auto string = CPdfHelper::ReadString(text.substr(pos, std::max(limit, pos) - pos));
+            isSound = string.has_value();
+            if (string) pos += string->size() - 1;
+        } else if (c == '%' && !inStream && isSound) {
+            pos = std::min(text.find_first_of("\r\n", pos), text.size());
         }
     }
     return npos;
@@ -115,6 +125,8 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
 bool CPdf::RetrieveObjects() {
     const std::string_view text = m_content;
     std::set<int> streams;
+    for (const auto& [objNum, obj] : m_objects) m_places.push_back(obj->GetFromPos());
+    std::ranges::sort(m_places);
     for (const auto& [objNum, obj] : m_objects) {
         if (!obj->IsInUse() || objNum <= 0) continue;
         if (obj->GetIsCompressed()) {
@@ -200,8 +212,7 @@ bool CPdf::UnpackObjectStream(const CPdfObj& stream) {
     const auto data = ReadStream(stream);
     if (!data) return false;
     const auto number = [&](std::string_view key) {
-        const auto entry = stream.ReadDictionaryEntry(key);
-        return std::max(entry ? numbers::first(entry->value).value_or(0) : 0, 0);
+        return std::max(numbers::first(ReadValue(&stream, key)).value_or(0), 0);
     };
     const size_t count = number("/N");
     const size_t first = std::min<size_t>(number("/First"), data->size());

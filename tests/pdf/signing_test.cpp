@@ -241,6 +241,8 @@ TEST_F(PdfSigning, ManyReferencesToOneLargeObject) {
         {catalog, "<</Type/Pages/Count 1/Kids" + repeat("3 0 R ") + ">>", pageWith(large)},
         {catalog, pages, pageWith("/Annots" + many), "<</Type/Annot/Subtype/Widget" + large + ">>"},
         {catalog, pages, pageWith("/Annots" + repeat("null "))},
+        {catalog, pages, pageWith("/X" + repeat("(a(b) "))},
+        {catalog, pages, pageWith("/X" + repeat("(endobj) "))},
         {catalog, pages, pageWith("/Contents" + many),
          "<</Length 5" + large + ">>\nstream\nBT ET\nendstream"},
         {catalog, pages, pageWith(""), "<<" + large + ">>stream endstream" + repeat(">>stream endstream")},
