@@ -100,12 +100,9 @@ size_t array(std::string_view text, std::span<int> values) {
     if (text.starts_with('[')) text.remove_prefix(1);
     size_t count = 0;
     while (count < values.size()) {
-        skipSpace(text);
-        double value = 0;
-        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-        if (error != std::errc() || !(std::abs(value) <= 1e9)) break;
-        values[count++] = static_cast<int>(value);
-        text.remove_prefix(end - text.data());
+        const auto value = takeNumber<double>(text);
+        if (!value || !(std::abs(*value) <= 1e9)) break;
+        values[count++] = static_cast<int>(*value);
     }
     return count;
 }

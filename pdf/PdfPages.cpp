@@ -46,13 +46,14 @@ bool CPdf::ReadBox(const CPdfObj& obj, std::string_view key, std::array<int, 4>&
     const std::string array = ReadValue(&obj, key);
     std::string_view rest = array;
     rest.remove_prefix(std::min(rest.find('[') + 1, rest.size()));
+    constexpr std::string_view Ends{" \t\n\v\f\r\0%]", 9};
     std::array<int, 4> found{};
     for (int& number : found) {
         numbers::skipSpace(rest);
         const CPdfObj* object = GetReferencedObj(rest);
         if (numbers::array(object ? object->GetBody() : rest, {&number, 1}) == 0) return false;
-        rest.remove_prefix(
-            std::min(object ? rest.find('R') + 1 : rest.find_first_of(" \t\n\v\f\r%]"), rest.size()));
+        if (!numbers::takeReference(rest))
+            rest.remove_prefix(std::min(rest.find_first_of(Ends), rest.size()));
     }
     box = found;
     return true;

@@ -115,9 +115,9 @@ int CPdfReservation::ChooseName() {
 int CPdfReservation::FindPage() {
     const CPdfObj* pages = m_pdf.GetPageTree();
     if (!pages) return PdfError::badStructure;
-    const auto countEntry = pages->ReadDictionaryEntry("/Count");
-    if (!countEntry) return PdfError::noPageCount;
-    const int count = numbers::first(countEntry->value).value_or(0);
+    const std::string countValue = m_pdf.ReadValue(pages, "/Count");
+    if (countValue.empty()) return PdfError::noPageCount;
+    const int count = numbers::first(countValue).value_or(0);
     if (count <= 0) return PdfError::noPages;
     const bool isInside = m_signature.page >= 0 && m_signature.page < count;
     auto page = m_pdf.GetPdfPageObject(pages, isInside ? m_signature.page : count - 1);

@@ -254,6 +254,11 @@ TEST(PdfReader, ObjectsEndWhereTheNextOneBegins) {
     const std::string changed = folder.write("a.pdf", concat(file, pdf.GetByteStream()));
     EXPECT_NE(qpdf({"--show-object=1", changed}).find("/Lang (de)"), std::string::npos);
 
+    // A string that would reach into the next object is damaged.
+    CPdf damaged;
+    ASSERT_EQ(damaged.ParseContent(samples::pdf({"<</Pages 2 0 R/X((a)>>", "<</Kids[]/X(b))>>"})), 0);
+    EXPECT_EQ(damaged.GetCatalog()->GetContent().find("/Kids"), std::string::npos);
+
     // Whatever stands in a stream is no object.
     const std::string inner = onePage();
     CPdf outer;
@@ -368,7 +373,7 @@ TEST(PdfPages, InheritsAndCountsPages) {
                   "<</Type/Pages/Parent 2 0 R/Kids[4 0 R 5 0 R 2 0 R]/Count 2>>",  // names its parent too
                   "<</Type/Page/Parent 3 0 R>>",
                   "<</Type/Page/Parent 3 0 R/MediaBox[595.28 841.89 0 0]/Rotate 0>>",
-                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 0 R 11 0 R]>>",
+                  "<</Type/Page/Parent 2 0 R/MediaBox[+0 0 10 0 R 11 0 R]>>",
                   "[0 792 % Letter\n612 0]",
                   "[3 0 R null 6 0 R 4 0 R]",  // the first page again
                   "-450",
