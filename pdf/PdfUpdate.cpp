@@ -35,14 +35,6 @@ constexpr std::string_view Encoding =
     "/otilde /odieresis /divide /oslash /ugrave /uacute /ucircumflex\r\n"
     "/udieresis /yacute /thorn /ydieresis ]\r\n>>";
 
-// From the first bracket to the last, since annotations may stand in the array themselves.
-std::string_view arrayText(std::string_view text) {
-    const size_t open = text.find('[');
-    const size_t close = text.rfind(']');
-    return open == text.npos || close == text.npos || close < open ? std::string_view()
-                                                                   : text.substr(open, close + 1 - open);
-}
-
 bool hasText(const CPdfObj* obj) {
     return obj && obj->GetContentLen() > 0;
 }
@@ -105,9 +97,9 @@ int CPdfUpdate::RenewMetadata(std::string_view date) {
     }
     SetEntry(metadata, "/Length", std::to_string(data.size()));
     const std::string_view text = metadata.GetContent();
-    const size_t begin = text.find("<<");
+    const size_t begin = text.find("obj") + 3;
     const size_t end = text.rfind(">>", text.size() - metadata.GetStreamData().size());
-    if (begin == text.npos || end == text.npos || end < begin) return PdfError::badMetadata;
+    if (end == text.npos || end < begin) return PdfError::badMetadata;
     const CPdfObj& renewed =
         AddObject(concat(text.substr(begin, end + 2 - begin), "\r\nstream\r\n", data, "\r\nendstream"));
     SetEntry(m_catalog, "/Metadata", concat(renewed.GetObjNum(), " 0 R"));
@@ -172,14 +164,14 @@ void CPdfUpdate::SetFormEntry(std::string_view key, std::string_view value) {
 
 int CPdfUpdate::AddField(int objNum) {
     const auto entry = m_form->ReadDictionaryEntry("/Fields");
+    const std::string value = m_pdf.ReadValue(m_form, "/Fields");
+    const bool isArray = value.starts_with('[');
     if (entry && numbers::reference(entry->value)) {
         CPdfObj* fields = m_pdf.GetReferencedObj(entry->value);
-        const std::string_view array = fields ? arrayText(fields->GetContent()) : "";
-        if (array.empty()) return PdfError::badStructure;
-        SetArray(*fields, AppendToRefArray(array, {objNum}));
+        if (!fields || !isArray) return PdfError::badStructure;
+        SetArray(*fields, AppendToRefArray(value, {objNum}));
     } else {
-        const std::string_view array = entry ? arrayText(entry->value) : "";
-        SetFormEntry("/Fields", AppendToRefArray(array.empty() ? "[]" : array, {objNum}));
+        SetFormEntry("/Fields", AppendToRefArray(isArray ? value : "[]", {objNum}));
     }
     return 0;
 }
@@ -190,9 +182,8 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
     // Such objects are not read, but may be there.
     if (reference && reference->genNumber > 0) return PdfError::badStructure;
     CPdfObj* holder = reference ? m_pdf.get_pdf_obj_from_map(reference->objNum) : nullptr;
-    const std::string array(arrayText(holder  ? holder->GetContent()
-                                      : entry ? std::string_view(entry->value)
-                                              : ""));
+    const std::string value = m_pdf.ReadValue(&page, "/Annots");
+    const std::string array = value.starts_with('[') ? value : "";
 
     std::set<int> seen;
     for (const auto& id : numbers::references(array)) {
