@@ -78,7 +78,7 @@ int checkSignature(CPdfSignedFile& file, int index, CVerifyMsg::Options options,
             options.signingTime = platform::toFileTime(time);
         if (is("/adbe.pkcs7.sha1")) {
             // What is signed is the message's own content: the digest of the document.
-            result = CVerifyMsg::CheckSign(message, {}, options);
+            result = CVerifyMsg::CheckSignDetached(message, {}, options);
             if (result != CVerifyMsg::unreadable && options.checks & CVerifyMsg::integrity &&
                 CPKCS7::GetData(message) != digestOf(platform::HashAlg::sha1))
                 result |= static_cast<int>(0x80000000 | CVerifyMsg::badSignature);

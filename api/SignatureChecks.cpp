@@ -67,7 +67,8 @@ int CheckEnvelopedSignatureExt(const char* signaturePath, uint32_t checks, uint3
         if (!signature) return noSignatureFile;
         if (!CPKCS7::isEnveloped(*signature)) return api::noContent;
         const auto options = checkOptions(checks, revocation, revocationLocation, validityModel);
-        return api::report(Report::detachedExt, CVerifyMsg::CheckSign(*signature, {}, options), report);
+        return api::report(Report::detachedExt, CVerifyMsg::CheckSignDetached(*signature, {}, options),
+                           report);
     });
 }
 

@@ -31,7 +31,7 @@ public:
         SignedAttributeCertificate  // among the signed attributes of the first signer
     };
     static int GetNum(platform::ByteView message, Item item);  // -1: unreadable
-    static std::optional<platform::Bytes> GetItem(platform::ByteView message, Item item, int index);
+    static std::optional<platform::Bytes> GetCert(platform::ByteView message, Item item, int index);
 
     static bool CheckStruct(platform::ByteView message);
     static int GetVersion(platform::ByteView message);  // -1: unreadable

@@ -68,7 +68,7 @@ int CPKCS7::GetNum(ByteView message, Item item) {
     return read ? static_cast<int>(items(*read, item).size()) : -1;
 }
 
-std::optional<Bytes> CPKCS7::GetItem(ByteView message, Item item, int index) {
+std::optional<Bytes> CPKCS7::GetCert(ByteView message, Item item, int index) {
     const auto read = platform::readCms(message);
     if (!read) return {};
     auto all = items(*read, item);

@@ -100,7 +100,7 @@ int CVerifyMsg::JudgeSigners(const platform::CmsMessage& message, std::optional<
     return result;
 }
 
-int CVerifyMsg::CheckSign(ByteView message, std::optional<ByteView> content, const Options& options) {
+int CVerifyMsg::CheckSignDetached(ByteView message, std::optional<ByteView> content, const Options& options) {
     CPKCS7::Digests digestOf;
     if (content) digestOf = [&](platform::HashAlg hash) { return platform::digest(hash, *content); };
     return CheckSignHash(message, digestOf, options);

@@ -63,8 +63,8 @@ public:
 
     // A message beside its content, or without `content` one that carries it. The result is the worst of all
     // its signers.
-    static int CheckSign(platform::ByteView message, std::optional<platform::ByteView> content,
-                         const Options& options);
+    static int CheckSignDetached(platform::ByteView message, std::optional<platform::ByteView> content,
+                                 const Options& options);
     // The same for content that the caller hashes; a null function: the message carries it.
     static int CheckSignHash(platform::ByteView message, const CPKCS7::Digests& digestOf,
                              const Options& options);

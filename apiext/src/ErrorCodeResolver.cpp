@@ -28,13 +28,13 @@ CErrorCode readEntry(const wxXmlNode& node) {
         const wxString name = field->GetName();
         const wxString content = field->GetNodeContent();
         if (name == "id") {
-            entry.id = std::atoi(content.utf8_str());
+            entry.SetId(std::atoi(content.utf8_str()));
         } else if (name == "severity") {
-            entry.severity = decodeSeverity(content);
+            entry.SetSeverity(decodeSeverity(content));
         } else if (name == "short") {
-            entry.shortText = content;
+            entry.SetErrcode(content);
         } else if (name == "full") {
-            entry.message = content;
+            entry.SetMsg(content);
         }
     }
     return entry;
@@ -54,20 +54,20 @@ bool XMLErrorCodeResolver::Initialize(const wxString& file) {
 
 const CErrorCode* XMLErrorCodeResolver::find(int code) const {
     const auto found = std::find_if(m_codes.begin(), m_codes.end(),
-                                    [&](const CErrorCode& entry) { return entry.id == code; });
+                                    [&](const CErrorCode& entry) { return entry.GetId() == code; });
     return found == m_codes.end() ? nullptr : &*found;
 }
 
 wxString XMLErrorCodeResolver::getMessage(int code) const {
     for (const CErrorCode* entry : {find(code), find(1)}) {
-        if (entry && !entry->message.empty()) return entry->message;
+        if (entry && !entry->GetMsg().empty()) return entry->GetMsg();
     }
     return {};
 }
 
 int XMLErrorCodeResolver::getSeverity(int code) const {
     const CErrorCode* entry = find(code);
-    return entry ? entry->severity : 1;
+    return entry ? entry->GetSeverity() : 1;
 }
 
 }

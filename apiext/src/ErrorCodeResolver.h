@@ -4,6 +4,8 @@
 
 #include <vector>
 
+#include "apiext/src/Setting.h"
+
 namespace cordelapi::core {
 
 // Texts and severities of the numeric error codes of signing and checking.
@@ -16,11 +18,16 @@ public:
 };
 
 // One entry of the catalogue.
-struct CErrorCode {
-    int id = -1;
-    int severity = 1;
-    wxString shortText;
-    wxString message;
+class CErrorCode {
+public:
+    CErrorCode() = default;
+    CErrorCode(int id, const wxString& shortText, const wxString& message, int severity)
+        : m_GetId(id), m_GetSeverity(severity), m_GetErrcode(shortText), m_GetMsg(message) {}
+
+    CONFIG_SETTING(int, GetId, SetId, -1);
+    CONFIG_SETTING(int, GetSeverity, SetSeverity, 1);
+    CONFIG_SETTING(wxString, GetErrcode, SetErrcode);  // the short text
+    CONFIG_SETTING(wxString, GetMsg, SetMsg);
 };
 
 // Reads the catalogue from ERRORCODES-<language>.xml.

@@ -119,6 +119,10 @@ std::unique_ptr<CCertRaw> CPkcs7info::getSignerCert(int index) const {
         m_certs.try_emplace(der.data(), der, CCertRaw::CERT, m_ssl, m_caPath).first->second);
 }
 
+const CCertRaw* CPkcs7info::getAttrCert(int index) const {
+    return index < 0 || index >= getAttrCertNum() ? nullptr : &m_attributeCerts[size_t(index)];
+}
+
 std::unique_ptr<CCRL> CPkcs7info::getCRL(int index) const {
     if (index < 0 || index >= getCRLNum()) return nullptr;
     return std::make_unique<CCRL>(m_message.crls[size_t(index)]);
@@ -140,11 +144,11 @@ int CPkcs7info::WriteSignerCert(int index, const wxString& path) const {
 }
 
 int CPkcs7info::WriteAttrCert(int index, const wxString& path) const {
-    const bool exists = index >= 0 && size_t(index) < m_attributeCerts.size();
-    return write(exists ? m_attributeCerts[size_t(index)].der() : ByteView(), path);
+    const CCertRaw* certificate = getAttrCert(index);
+    return write(certificate ? certificate->der() : ByteView(), path);
 }
 
-SignedHash CPkcs7info::getSignedHash(bool contentIsHash) const {
+SignedHash CPkcs7info::getHashValue(bool contentIsHash) const {
     if (m_error != 0) return {};
     const ByteView content = m_message.content.value_or(ByteView());
     if (contentIsHash) return {platform::HashAlg::sha1, {content.begin(), content.end()}};
@@ -165,7 +169,7 @@ bool CPkcs7info::fits(const CPKCS7::Digests& digestOfDocument, bool contentIsHas
     if (m_error != 0) return false;
     if (!contentIsHash && !m_isTimeStamp) return CPKCS7::VerifyContent(m_message, digestOfDocument);
     // The message signs its own content, and that speaks of the document.
-    const SignedHash stated = getSignedHash(contentIsHash);
+    const SignedHash stated = getHashValue(contentIsHash);
     return !stated.value.empty() && stated.value == digestOfDocument(stated.algorithm) &&
            CPKCS7::VerifyContent(m_message, [&](platform::HashAlg algorithm) {
                return platform::digest(algorithm, *m_message.content);

@@ -62,12 +62,13 @@ public:
 
     platform::Bytes getTimeStamp() const;  // the token that the first signer's signature was given, if any
 
-    const std::vector<CCertRaw>& getAttrCerts() const { return m_attributeCerts; }
+    int getAttrCertNum() const { return int(m_attributeCerts.size()); }
+    const CCertRaw* getAttrCert(int index) const;  // stays the message's own
 
     // The document as the message carries it; none: it is elsewhere.
-    const std::optional<platform::ByteView>& getContent() const { return m_message.content; }
+    const std::optional<platform::ByteView>& getDataValue() const { return m_message.content; }
     // The digest of the document. In the old PDF form `contentIsHash` it is the content of the message.
-    SignedHash getSignedHash(bool contentIsHash = false) const;
+    SignedHash getHashValue(bool contentIsHash = false) const;
     // Whether all signatures verify, over a document with these digests.
     bool fits(const CordelCrypto::CPKCS7::Digests& digestOfDocument, bool contentIsHash = false) const;
 

@@ -17,7 +17,7 @@ public:
         SetRASSignatuePadding(padding);
     }
 
-    platform::ByteView GetData() const { return m_data; }
+    platform::ByteView GetDataValue() const { return m_data; }
     bool IsRASSignatuePadding() const { return GetRASSignatuePadding() != 0; }
 
     // False unless the file is as long as a digest of this algorithm, which a negative number doesn't ask

@@ -90,7 +90,7 @@ void CSignatureInfoItem::takeMessage(Bytes message, const CVerificationDescripto
 void CSignatureInfoItem::compareWith(const CPKCS7::Digests& digestOfDocument) {
     if (!m_pkcs7) return;
     const bool contentIsHash = m_type == PDF_PKCS7_SHA1;
-    const SignedHash stated = m_pkcs7->getSignedHash(contentIsHash);
+    const SignedHash stated = m_pkcs7->getHashValue(contentIsHash);
     m_signedHash = stated.value;
     m_calculatedHash = digestOfDocument(stated.algorithm);
     m_intact = m_pkcs7->fits(digestOfDocument, contentIsHash);
@@ -146,7 +146,7 @@ wxString CSignatureInfoItem::getContents() const {
 Bytes CSignatureInfoItem::getSignedHash() const {
     const std::string file = text::path(m_document.name);
     if (m_type == ENVELOPED) {
-        const ByteView content = m_pkcs7->getContent().value_or(ByteView());
+        const ByteView content = m_pkcs7->getDataValue().value_or(ByteView());
         return {content.begin(), content.end()};
     }
     if (m_type == DETACHED) return platform::readFile(file).value_or(Bytes());
@@ -221,6 +221,10 @@ std::shared_ptr<CSignatureInfoItem> CSignatureInfoItem::ofPdf(CPdf& pdf, int ind
     return item;
 }
 
+std::shared_ptr<const CSignatureInfoItem> CSignatureInfo::getSignature(int index) const {
+    return index < 0 || index >= getSignaturesNum() ? nullptr : m_items[size_t(index)];
+}
+
 CSignatureInfo CSignatureInfo::ofPdf(const wxString& file, const CVerificationDescriptor& settings,
                                      IProgressMonitor* monitor) try {
     CSignatureInfo found;
@@ -291,7 +295,7 @@ CSignatureInfo CSignatureInfo::ofFile(const wxString& document, const wxString& 
         new CSignatureInfoItem(CSignatureInfoItem::DETACHED, File(document), File(signature)));
     item->m_fileDate = item->getDtSigCreated();
     item->takeMessage(std::move(*message), settings);
-    const auto content = item->m_pkcs7 ? item->m_pkcs7->getContent() : std::nullopt;
+    const auto content = item->m_pkcs7 ? item->m_pkcs7->getDataValue() : std::nullopt;
     if (isDocument && content && !item->m_pkcs7->isTimeStamp()) {
         item->m_type = CSignatureInfoItem::ENVELOPED;
         item->compareWith(digestsOf(*content));

@@ -125,8 +125,6 @@ private:
 // The signatures of one document, read in one go. The unreadable ones are left out, and leave their error.
 class CSignatureInfo {
 public:
-    using Items = std::vector<std::shared_ptr<const CSignatureInfoItem>>;
-
     // The settings choose the last signature only, and the flavour that handles certificates.
     static CSignatureInfo ofPdf(const wxString& file, const CVerificationDescriptor& settings,
                                 IProgressMonitor* monitor = nullptr);
@@ -139,11 +137,12 @@ public:
     static CSignatureInfo ofDeMail(const wxString& file, const CMailBoxItem* part,
                                    const CVerificationDescriptor& settings);
 
-    const Items& getSignatures() const { return m_items; }
+    int getSignaturesNum() const { return int(m_items.size()); }
+    std::shared_ptr<const CSignatureInfoItem> getSignature(int index) const;  // null beyond the last one
     int getError() const { return m_error; }
 
 private:
-    Items m_items;
+    std::vector<std::shared_ptr<const CSignatureInfoItem>> m_items;
     int m_error = 0;
 };
 

@@ -74,7 +74,7 @@ std::unique_ptr<CDeMailVerificationResult> CSignatureProvider::CheckDeMail(const
     uint32_t signatureCode = uint32_t(form.signatureCode);
     if (form.mustBeSigned) {
         const CSignatureInfo found = CSignatureInfo::ofDeMail(input.getFilename(), part, settings);
-        if (!found.getSignatures().empty()) signature = found.getSignatures()[0];
+        signature = found.getSignature(0);
         if (!signature || !signature->getSignerCert()) {
             signature = nullptr;
             if (code == 0 || code & 0x40000000) code |= Error::DEMAIL_NOT_SIGNED;

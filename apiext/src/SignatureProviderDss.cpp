@@ -2,7 +2,6 @@
 #include "apiext/src/FlatApi.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
-#include "der/TokHelp.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 
@@ -25,10 +24,11 @@ void collect(const CCertRaw& certificate, CDSSCertItemList& items) {
     const CRevokation* found = certificate.getRevokation();
     if (!found || found->getResponseLength() == 0) return;
     CDSSCertItem& item = items.emplace_back();
-    item.certificate = bytesOf(certificate);
-    (found->getSource() == CRevokation::OCSPSTORE ? item.ocspResponse : item.crl)
-        .assign(found->getResponseBlob(), found->getResponseBlob() + found->getResponseLength());
-    if (found->getResponseCert()) items.push_back({.certificate = bytesOf(*found->getResponseCert())});
+    item.SetCertdata(bytesOf(certificate));
+    const platform::Bytes answer(found->getResponseBlob(),
+                                 found->getResponseBlob() + found->getResponseLength());
+    found->getSource() == CRevokation::OCSPSTORE ? item.SetOCSPRespdata(answer) : item.SetX509CRLdata(answer);
+    if (found->getResponseCert()) items.emplace_back().SetCertdata(bytesOf(*found->getResponseCert()));
 }
 
 // Who has time-stamped the last signature; null without a time stamp.
@@ -36,7 +36,8 @@ std::shared_ptr<CCertRaw> lastTimeStamper(const wxString& file) {
     Settings settings;
     settings.setCheckOnlyLastSignature(true);
     const CSignatureInfo found = CSignatureInfo::ofPdf(file, settings);
-    const auto* message = found.getSignatures().empty() ? nullptr : found.getSignatures()[0]->getPkcs7Info();
+    const auto signature = found.getSignature(0);
+    const auto* message = signature ? signature->getPkcs7Info() : nullptr;
     if (!message) return nullptr;
     return CPkcs7info(message->getTimeStamp(), false, "").getSignerCert();
 }
@@ -57,8 +58,8 @@ CSignatureStatus CSignatureProvider::AppendDSSInformationToPDF(const wxString& i
     if (!append) return status(CSignatureStatus::NOT_AVAILABLE);
     std::vector<pdf_dss_struct> entries;
     for (const CDSSCertItem& item : items)
-        entries.push_back({item.signatureIndex, base64_encode(item.certificate),
-                           base64_encode(item.ocspResponse), base64_encode(item.crl)});
+        entries.push_back({item.GetSignatureIndex(), item.GetCertdataBase64String(),
+                           item.GetOCSPRespdataBase64String(), item.GetX509CRLdataBase64String()});
     return status(append(text::path(inputFile).c_str(), text::path(outputFile).c_str(), entries.data(),
                          int(entries.size()), true));
 }
@@ -94,7 +95,7 @@ CSignatureStatus CSignatureProvider::addValidationData(const SignedPdf& pdf) con
         if (code) none.setErrorDescription(checked->getDescription());
         return none;
     }
-    if (const auto stamper = lastTimeStamper(pdf.file)) items.push_back({.certificate = bytesOf(*stamper)});
+    if (const auto stamper = lastTimeStamper(pdf.file)) items.emplace_back().SetCertdata(bytesOf(*stamper));
 
     // Beside the signed file, which stays as it is until the new one is whole.
     return AppendDSSInformationToPDF(pdf.file, pdf.file, items);

@@ -132,7 +132,7 @@ int rawOperation(const char* name, Function* function, platform::ByteView data, 
 int signRaw(const char* name, decltype(&SignHashRawSSL) function, const CSignHashInput& input,
             const CCertRaw& certificate, SignSessionHandle session, CSignHashResult& result) {
     platform::Bytes signature;
-    const int code = rawOperation(name, function, input.GetData(), certificate, session, signature,
+    const int code = rawOperation(name, function, input.GetDataValue(), certificate, session, signature,
                                   input.GetHashAlgorithm(), int(input.IsRASSignatuePadding()));
     if (code == 0) result.AssignData(signature);
     return code;

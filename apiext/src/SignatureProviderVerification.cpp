@@ -146,10 +146,11 @@ std::unique_ptr<CVerificationResult> CSignatureProvider::checkDocument(const CIn
     try {
         const CSignatureInfo found = isTiff ? CSignatureInfo::ofTiff(input.getFilename(), settings)
                                             : CSignatureInfo::ofPdf(input.getFilename(), settings, monitor);
-        CSignatureInfo::Items signatures = found.getSignatures();
-        const int count = int(signatures.size());
-        if (index)
-            std::erase_if(signatures, [&](const auto& each) { return each->getSignaturenNum() != *index; });
+        const int count = found.getSignaturesNum();
+        std::vector<std::shared_ptr<const CSignatureInfoItem>> signatures;
+        for (int i = 0; i < count; ++i)
+            if (!index || found.getSignature(i)->getSignaturenNum() == *index)
+                signatures.push_back(found.getSignature(i));
         // Who asks for one signature doesn't care whether the others can be read.
         if (found.getError() != 0 && (!index || signatures.empty()))
             fail(found.getError());
@@ -201,14 +202,14 @@ bool CSignatureProvider::CheckEmbeddedSignatureIntegrity(const wxString& file, i
                                                          IProgressMonitor* monitor) {
     const platform::LogScope scope(logger, "CheckEmbeddedSignatureIntegrity", platform::LogLevel::info);
     const CSignatureInfo found = CSignatureInfo::ofPdf(file, Settings());
-    const auto& signatures = found.getSignatures();
-    if (found.getError() != 0 || index < 0 || index >= std::ssize(signatures)) return false;
+    const auto signature = found.getSignature(index);
+    if (found.getError() != 0 || !signature) return false;
     if (monitor) {
-        monitor->setStepCount(3 * int(signatures.size()));
+        monitor->setStepCount(3 * found.getSignaturesNum());
         monitor->onStart();
         monitor->onFinish();
     }
-    return signatures[size_t(index)]->CheckIntegrity();
+    return signature->CheckIntegrity();
 }
 
 std::unique_ptr<CVerificationResult> CSignatureProvider::CheckTiffSignatures(const CInputDescriptor& input,
@@ -221,7 +222,7 @@ std::unique_ptr<CDetachedVerificationResult> CSignatureProvider::CheckDetachedSi
     const CInputDescriptor& input, const Settings& settings) const {
     const platform::LogScope scope(logger, "CheckDetachedSignature", platform::LogLevel::info);
     const CSignatureInfo found = CSignatureInfo::ofFile(input.getFilename(), input.getSigname(), settings);
-    const auto signature = found.getSignatures().empty() ? nullptr : found.getSignatures()[0];
+    const auto signature = found.getSignature(0);
     int code = int(Error::INTEGRITY_WRONG);
     if (signature) {
         Settings checked = settings;  // nothing names a signer here

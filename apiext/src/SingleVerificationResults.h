@@ -17,6 +17,8 @@ public:
         return m_signature ? m_signature->getSignerCert().get() : nullptr;
     }
     const CPkcs7info* getPKCS7() const { return m_signature ? m_signature->getPkcs7Info() : nullptr; }
+    // Callers know it by this spelling.
+    wxDateTime getDigestAlgoSuitabilityVeify() const { return getDigestAlgoSuitabilityVerify(); }
     wxDateTime GetSigningTime() const { return m_signature ? m_signature->getDate() : wxDateTime(time_t(0)); }
 
     int getSignatureCount() const override { return getPKCS7() ? 1 : 0; }
@@ -30,6 +32,7 @@ protected:
     int m_code;
 
 private:
+    using CAlgorithmsOfResult::getDigestAlgoSuitabilityVerify;
     SignatureAlgorithms algorithms() const override {
         return {m_signature.get(), getCertificate(), getAlgorithmSuitability()};
     }

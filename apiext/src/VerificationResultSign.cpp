@@ -122,10 +122,10 @@ void CVerificationResultSign::describe(CReportElements& report, const std::funct
         signer->describe(report, settings, false);
         const CPkcs7info* message = signature ? signature->getPkcs7Info() : nullptr;
         // Thousands of fields may name one signature, and that as many attribute certificates.
-        if (message && (!isRepeated || message->getAttrCerts().size() == 1)) {
-            for (const CCertRaw& attributes : message->getAttrCerts()) {
+        if (message && (!isRepeated || message->getAttrCertNum() == 1)) {
+            for (int i = 0; i < message->getAttrCertNum(); ++i) {
                 report.open("attrcerts");
-                attributes.describe(report, settings, false);
+                message->getAttrCert(i)->describe(report, settings, false);
                 report.close();
             }
         }

@@ -257,7 +257,7 @@ for name in alone below names vague; do cp $name.pem store/CA/limits-$name.pem; 
     for (const auto& [signer, result] : signers) {
         EXPECT_EQ(checkFile(cms(signer), text::fromUtf8(file("content"))), result) << signer;
         const std::string message = read("message"), content = read("content");
-        EXPECT_EQ(uint32_t(CordelCrypto::CVerifyMsg::CheckSign(
+        EXPECT_EQ(uint32_t(CordelCrypto::CVerifyMsg::CheckSignDetached(
                       bytesOf(message), bytesOf(content),
                       {.checks = CordelCrypto::CVerifyMsg::integrity | CordelCrypto::CVerifyMsg::chain})),
                   result)

@@ -53,7 +53,7 @@ BENCHMARK(opensslKeyOnly)->Unit(benchmark::kMicrosecond);
 void check(benchmark::State& state, uint32_t checks) {
     message();
     for (auto _ : state)
-        if (CVerifyMsg::CheckSign(message(), document, {.checks = checks}) != 0)
+        if (CVerifyMsg::CheckSignDetached(message(), document, {.checks = checks}) != 0)
             state.SkipWithError("not verified");
 }
 BENCHMARK_CAPTURE(check, integrity, CVerifyMsg::integrity)->Unit(benchmark::kMicrosecond);

@@ -109,7 +109,7 @@ TEST(Pkcs7Readers, PartsOfAMessage) {
     EXPECT_EQ(CPKCS7::GetNum(two, CPKCS7::Signer), 2);
     EXPECT_EQ(CPKCS7::GetNum(two, CPKCS7::Certificate), 3);
     EXPECT_EQ(CPKCS7::GetNum(two, CPKCS7::Crl), 0);
-    EXPECT_EQ(CPKCS7::GetItem(two, CPKCS7::Certificate, 3), std::nullopt);
+    EXPECT_EQ(CPKCS7::GetCert(two, CPKCS7::Certificate, 3), std::nullopt);
     EXPECT_EQ(CPKCS7::GetData(two), text("some text"));
     EXPECT_TRUE(CPKCS7::isEnveloped(two));
     EXPECT_EQ(CPKCS7::GetHashAlgo(two, 1), "2.16.840.1.101.3.4.2.1");
@@ -117,7 +117,7 @@ TEST(Pkcs7Readers, PartsOfAMessage) {
 
     for (int i = 0; i < 2; ++i) {
         const auto certificate = CPKCS7::GetSignerCertEx(two, i);
-        const auto entry = CPKCS7::GetItem(two, CPKCS7::Signer, i);
+        const auto entry = CPKCS7::GetCert(two, CPKCS7::Signer, i);
         ASSERT_TRUE(entry);
         EXPECT_EQ(CCertInfo::S_getSerial(*entry), CCertInfo::getSerialNum(certificate));
         EXPECT_EQ(CCertInfo::S_getIssuerName(*entry), CCertInfo::getIssuer(certificate));

@@ -25,7 +25,7 @@ using V = CVerifyMsg;
 constexpr uint32_t everything = V::integrity | V::chain | V::validity | V::revocation;
 
 uint32_t check(const Bytes& message, const V::Options& options, const std::string& content = "some text") {
-    return static_cast<uint32_t>(V::CheckSign(message, text(content), options));
+    return static_cast<uint32_t>(V::CheckSignDetached(message, text(content), options));
 }
 constexpr uint32_t finding(uint32_t bits) {
     return 0x80000000 | bits;
@@ -82,10 +82,10 @@ TEST(Verify, SignaturesOfAllKinds) {
         }
     }
     const auto attached = sign("p384", {"-nodetach"});
-    EXPECT_EQ(V::CheckSign(attached, {}, {.checks = everything}), 0);
+    EXPECT_EQ(V::CheckSignDetached(attached, {}, {.checks = everything}), 0);
     auto changed = attached;
     *std::search(changed.begin(), changed.end(), "text", "text" + 4) = 'T';
-    EXPECT_EQ(static_cast<uint32_t>(V::CheckSign(changed, {}, {.checks = everything})),
+    EXPECT_EQ(static_cast<uint32_t>(V::CheckSignDetached(changed, {}, {.checks = everything})),
               finding(V::badSignature));
 
     EXPECT_EQ(check(text("no message"), {}), static_cast<uint32_t>(V::unreadable));

@@ -50,8 +50,8 @@ Element CFileSignPositionConfig::fileSchema() {
                   group("coordinates", "",
                         {attribute(value("x", &File::getXPosition, &File::setXPosition)),
                          attribute(value("y", &File::getYPosition, &File::setYPosition)),
-                         attribute(value("width", &File::getBoxWidth, &File::setBoxWidth)),
-                         attribute(value("height", &File::getBoxHeight, &File::setBoxHeight))}),
+                         attribute(value("width", &File::getWidth, &File::setWidth)),
+                         attribute(value("height", &File::getHeight, &File::setHeight))}),
                   std::move(appearance)});
 }
 
@@ -66,7 +66,7 @@ void CFileSignPositionConfig::assignSignaturPosition(CSignatureDescriptor& setti
     settings.setProperties(settings.getProperties() | CSignatureDescriptor::VISIBLE);
     settings.setFormfieldPage(getPage(), getPageNumber());
     settings.setShowAdobeLayer(getAdobeLayer());
-    settings.setFormfieldOrigin(getAnchor(), getXPosition(), getYPosition(), getBoxWidth(), getBoxHeight());
+    settings.setFormfieldOrigin(getAnchor(), getXPosition(), getYPosition(), getWidth(), getHeight());
     const auto fields = buildSignatureFormField();
     settings.setFormfields(&fields);
 }

@@ -23,11 +23,17 @@ public:
     CONFIG_SETTING(bool, getAdobeLayer, setAdobeLayer, false);
     CONFIG_SETTING(int, getPage, setPage, 0);  // a CSignaturePosition::PagePosition
     CONFIG_SETTING(int, getPageNumber, setPageNumber, 0);
-    // The box on the page; that of the appearance may have another size.
+    // The box on the page; its picture may have another size.
     CONFIG_SETTING(int, getXPosition, setXPosition, 0);
     CONFIG_SETTING(int, getYPosition, setYPosition, 0);
-    CONFIG_SETTING(int, getBoxWidth, setBoxWidth, 0);
-    CONFIG_SETTING(int, getBoxHeight, setBoxHeight, 0);
+    CONFIG_SETTING(int, getWidth, setWidth, 0);
+    CONFIG_SETTING(int, getHeight, setHeight, 0);
+
+public:
+    int getImageWidth() const { return Base::getWidth(); }
+    void setImageWidth(int width) { Base::setWidth(width); }
+    int getImageHeight() const { return Base::getHeight(); }
+    void setImageHeight(int height) { Base::setHeight(height); }
 
 private:
     static Element fileSchema();

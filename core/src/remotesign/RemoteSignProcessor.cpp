@@ -84,8 +84,13 @@ bool IsSignedByNamed(const RemoteSignDocument& document, const CRemoteSignResult
 CDSSCertItemList ValidationData(const CRemoteSignResult& reply) {
     CDSSCertItemList items;
     if (!reply.IsAddDSSInformation()) return items;
-    for (const auto* cert : {&reply.signcert, &reply.signerTSCertificate, &reply.signerOCSPCertificate})
-        if (*cert) items.push_back({-1, (*cert)->certdata, (*cert)->ocspRespdata, (*cert)->x509CRLdata});
+    for (const auto* cert : {&reply.signcert, &reply.signerTSCertificate, &reply.signerOCSPCertificate}) {
+        if (!*cert) continue;
+        auto& item = items.emplace_back();
+        item.SetCertdata((*cert)->certdata);
+        item.SetOCSPRespdata((*cert)->ocspRespdata);
+        item.SetX509CRLdata((*cert)->x509CRLdata);
+    }
     return items;
 }
 
