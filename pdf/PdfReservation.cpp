@@ -18,10 +18,11 @@ const platform::Logger logger("CordelPDF.CPdfSign");
 constexpr size_t MaxTextLength = 256;
 
 // A text as the signature dictionary holds it. Literal strings have other characters than Windows-1252
-// between 0x80 and 0x9F.
+// between 0x80 and 0xA0, none at 0xAD, and some readers take them for UTF-8 where they could be.
 std::string textString(std::string_view text) {
     const std::string latin1 = CTokHelp::utf8ToLatin1(text);
-    if (std::ranges::none_of(latin1, [](char c) { return static_cast<uint8_t>(c) >> 5 == 4; }))
+    const auto isOther = [](uint8_t c) { return (c >= 0x80 && c <= 0xA0) || c == 0xAD; };
+    if (std::ranges::none_of(latin1, isOther) && CTokHelp::utf8ToLatin1(latin1) == latin1)
         return concat("(", CPdfHelper::CreateLiteralEscapeSeq(latin1), ")");
     std::string bytes = "\xFE\xFF";
     for (const char16_t unit : windows1252ToUtf16(latin1)) {

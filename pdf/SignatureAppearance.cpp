@@ -77,7 +77,7 @@ std::string drawLine(const FormfieldInfo_tag& line) {
     const std::string label = fieldText(line.name);
     std::string text = label.empty() ? fieldText(line.value) : concat(label, ": ", fieldText(line.value));
     std::ranges::replace_if(
-        text, [](char c) { return c == '(' || c == ')'; }, ' ');
+        text, [](char c) { return c == '(' || c == ')' || c == '\n' || c == '\r'; }, ' ');
     const auto width = [&] { return CPdfHelper::StrWidthPDFFont(Fonts[index].widths, text) / (1000 / size); };
     while (!text.empty() && width() >= line.width) text.pop_back();
 

@@ -50,7 +50,7 @@ CSignatureStatus CSignatureProvider::SignDocumentRemotePrepare(
         descriptor.isVisibleSignature() ? descriptor.getFormfields() : nullptr;
     const bool visible = fields && fields->getSignature(), hasBackground = visible && fields->getBackground();
     const std::string input = text::path(inputFile);
-    const std::string contact = text::latin1(descriptor.getContactInfo());
+    const std::string contact = text::forPdf(descriptor.getContactInfo());
     return status(scope.result(guarded(logger, input, [&] {
         const VisibleSignature appearance =
             visible ? buildVisibleSignature(*fields, descriptor, certificate, time)
@@ -61,9 +61,9 @@ CSignatureStatus CSignatureProvider::SignDocumentRemotePrepare(
                        descriptor.getFormfieldAnchor(), descriptor.getFormfieldXOrigin(),
                        descriptor.getFormfieldYOrigin(), visible ? descriptor.getFormfieldBoxWidth() : 0,
                        visible ? descriptor.getFormfieldBoxHeight() : 0, 0, 0,
-                       text::latin1(descriptor.getReason()).c_str(),
-                       text::latin1(descriptor.getLocation()).c_str(),
-                       text::latin1(certificate.getSubjectDisplayname()).c_str(), appearance.date.c_str(),
+                       text::forPdf(descriptor.getReason()).c_str(),
+                       text::forPdf(descriptor.getLocation()).c_str(),
+                       text::forPdf(certificate.getSubjectDisplayname()).c_str(), appearance.date.c_str(),
                        nullptr, uint32_t(reservedSize), &insertionOffset, appearance.lines.data(),
                        int(appearance.lines.size()), descriptor.isShowAdobeLayer(), hasBackground,
                        background.c_str(), descriptor.getLockAfterSignLockAction(),

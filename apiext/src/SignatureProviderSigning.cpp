@@ -64,11 +64,11 @@ int signPdf(const Job& job, bool ssl, const wxDateTime& time, TimeStamp& stamp) 
     const CSignatureFormField* fields =
         descriptor.isVisibleSignature() ? descriptor.getFormfields() : nullptr;
     const bool visible = fields && fields->getSignature();
-    const std::string reason = text::latin1(descriptor.getReason());
-    const std::string location = text::latin1(descriptor.getLocation());
-    const std::string contactText = text::latin1(descriptor.getContactInfo());
+    const std::string reason = text::forPdf(descriptor.getReason());
+    const std::string location = text::forPdf(descriptor.getLocation());
+    const std::string contactText = text::forPdf(descriptor.getContactInfo());
     const char* contact = contactText.empty() ? nullptr : contactText.c_str();  // null: no such entry
-    const std::string signer = text::latin1(job.certificate.getDisplayname());
+    const std::string signer = text::forPdf(job.certificate.getDisplayname());
     const int hash = descriptor.getSignatureHashAlgo();
     const int lock = descriptor.getLockAfterSignLockAction();
 

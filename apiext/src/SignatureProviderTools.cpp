@@ -88,7 +88,7 @@ CSignatureStatus CSignatureProvider::CreateEmbeddedSignature(const wxString& inp
                                                              const CSignSession* session) const {
     return signPlainly(*this, "CreateEmbeddedSignature", api().SignPDFDocument, text::path(inputFile).c_str(),
                        text::path(outputFile).c_str(), certificate.getCryptoApiID(),
-                       text::latin1(reason).c_str(), text::latin1(location).c_str(), nullptr, nullptr,
+                       text::forPdf(reason).c_str(), text::forPdf(location).c_str(), nullptr, nullptr,
                        session ? session->getSessionHandle() : nullptr);
 }
 
@@ -100,8 +100,8 @@ CSignatureStatus CSignatureProvider::CreateEmbeddedVisSignature(const wxString& 
     constexpr int firstPage = 0, width = 250, height = 50;
     return signPlainly(*this, "CreateEmbeddedSignature", api().SignPDFDocumentVisible,
                        text::path(inputFile).c_str(), text::path(outputFile).c_str(), firstPage, anchor, x, y,
-                       width, height, certificate.getCryptoApiID(), 0, text::latin1(reason).c_str(),
-                       text::latin1(location).c_str(), text::latin1(certificate.getDisplayname()).c_str(),
+                       width, height, certificate.getCryptoApiID(), 0, text::forPdf(reason).c_str(),
+                       text::forPdf(location).c_str(), text::forPdf(certificate.getDisplayname()).c_str(),
                        nullptr, nullptr, 0);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "der/TextEncoding.h"
+#include "der/TokHelp.h"
 
 namespace cordelapi::text {
 
@@ -69,6 +70,11 @@ std::string latin1(const wxString& text) {
     for (const wxUniChar c : readable(text))
         c.GetValue() <= 0xFF ? bytes.push_back(char(c.GetValue())) : appendWindows1252(bytes, c.GetValue());
     return bytes;
+}
+
+std::string forPdf(const wxString& text) {
+    std::string bytes = latin1(text);
+    return CTokHelp::utf8ToLatin1(bytes) == bytes ? bytes : utf8(text);
 }
 
 wxString fromUtf8(std::string_view bytes) {

@@ -16,6 +16,8 @@ wxString readable(const wxString& text);
 std::string utf8(const wxString& text);
 // What the flat functions take: ISO-8859-1, other characters as in der/TextEncoding.h.
 std::string latin1(const wxString& text);
+// The same for those that write PDFs. They take for UTF-8 what could be it, as "Spaß…" could.
+std::string forPdf(const wxString& text);
 
 wxString fromUtf8(std::string_view bytes);  // empty when the bytes aren't UTF-8
 wxString fromLatin1(std::string_view bytes);

@@ -1,5 +1,6 @@
 #include "apiext/src/VisibleSignature.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -30,6 +31,14 @@ wxString dateText(const CSignatureFormFieldElement& element, const wxDateTime& s
     return text + " [" + platform::localTime(toSeconds(signingTime)).tm_zone + "]";
 }
 
+// A file that names another encoding than its own brings UTF-8. "Maß®" only looks like it, and no page could
+// show what it would be.
+wxString ownText(const wxString& content) {
+    const auto unknown = [](const wxString& text) { return std::ranges::count(text::latin1(text), '?'); };
+    const wxString decoded = DecodeFromUTF8(content);
+    return unknown(decoded) > unknown(content) ? content : decoded;
+}
+
 wxString lineText(const CSignatureFormFieldElement& element, const CSignatureDescriptor& descriptor,
                   const SignerTexts& signer, const wxDateTime& signingTime) {
     switch (element.getContentId()) {
@@ -56,13 +65,15 @@ wxString lineText(const CSignatureFormFieldElement& element, const CSignatureDes
         case CSignatureFormFieldElement::SIG_DATEUTC:
             return dateText(element, signingTime);
         default:
-            return DecodeFromUTF8(element.getContent());
+            return ownText(element.getContent());
     }
 }
 
-FormfieldInfo_tag formfield(const CSignatureFormFieldElement& element, const wxString& text) {
+FormfieldInfo_tag formfield(const CSignatureFormFieldElement& element, wxString text) {
     FormfieldInfo_tag field{};
-    text::latin1(text).copy(field.value, sizeof field.value - 1);
+    text.Truncate(sizeof field.value - 1);
+    while (text::forPdf(text).size() >= sizeof field.value) text.RemoveLast();
+    text::forPdf(text).copy(field.value, sizeof field.value - 1);
     field.positionCode = 1;
     field.x = element.getXPosition();
     field.y = element.getYPosition();

@@ -195,10 +195,13 @@ TEST_F(Provider, SignsPdfDocumentsWithAllTheirTexts) {
     CSignatureFormField fields;
     fields.addElement(&line);
     fields.setSignature(&line);
+    line.setContent("SIG:LOCATION");
+    line.setYPosition(25);
+    fields.addElement(&line);
     CSignatureDescriptor descriptor;
     descriptor.setSignatureHashAlgo(1);
     descriptor.setReason(wxString::FromUTF8("Prüfung"));
-    descriptor.setLocation("Berlin");
+    descriptor.setLocation(wxString::FromUTF8("Groß–Gerau\nOst"));  // in single octets it could be UTF-8
     descriptor.setContactInfo("help desk");
     descriptor.setTimestampURL(lab::get().tsaUrl());
     descriptor.setFormfields(&fields);
@@ -216,13 +219,17 @@ TEST_F(Provider, SignsPdfDocumentsWithAllTheirTexts) {
         EXPECT_TRUE(lab::pdfSound(output)) << kind;
         const platform::Bytes bytes = lab::readFile(output);
         const std::string_view pdf(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-        for (const char* entry : {"(Pr\xFC"
-                                  "fung)",
-                                  "(Berlin)", "(help desk)",
-                                  "(Test Pr\xFC"
-                                  "ferin P-256)"}) {
+        for (const char* entry :
+             {"(Pr\xFC"
+              "fung)",
+              "<feff00470072006f00df201300470065007200610075000a004f00730074>", "(help desk)",
+              "(Test Pr\xFC"
+              "ferin P-256)"}) {
             EXPECT_NE(pdf.find(entry), pdf.npos) << kind << " " << entry;
         }
+        const std::string page = lab::run({"pdftotext", output, "-"}).text;
+        EXPECT_EQ(page.find("Groß–Gerau Ost") != page.npos, (kind & CSignatureDescriptor::VISIBLE) != 0)
+            << page;
     }
 }
 

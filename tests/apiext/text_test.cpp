@@ -5,6 +5,8 @@
 #include "apiext/src/Base64Coder.h"
 #include "apiext/src/XMLPasswordCoder.h"
 #include "apiext/src/XMLTools.h"
+#include "der/TextEncoding.h"
+#include "der/TokHelp.h"
 
 using namespace cordelapi;
 using namespace cordelapi::core;
@@ -24,6 +26,22 @@ TEST(Text, KeepsEveryCharacterWithoutALocale) {
               text.Left(5));
     EXPECT_EQ(text::fromBytes("\x80 \x96 \x81"), wxString::FromUTF8("€ – \u0081"));
     EXPECT_EQ(text::fromBytes(static_cast<const char*>(nullptr)), "");
+}
+
+// Whoever writes a PDF guesses whether a text is UTF-8.
+TEST(Text, ReachesPdfsAsItIs) {
+    for (int lead = 0xC2; lead < 0xF0; ++lead)
+        for (int next = 0x80; next < 0xC0; ++next) {
+            const std::string octets{char(lead), char(next)};
+            for (const std::string& each : {octets, octets + "\x85", octets + "\xDF"}) {
+                const std::u16string units = windows1252ToUtf16(each);
+                const wxString text(std::wstring(units.begin(), units.end()));
+                ASSERT_EQ(CTokHelp::utf8ToLatin1(text::forPdf(text)), each) << text::utf8(text);
+            }
+        }
+    EXPECT_EQ(text::forPdf(wxString::FromUTF8("Žižek")),
+              "\x8Ei\x9E"
+              "ek");
 }
 
 // Also those that read alike, or look like what stands for such octets in a text.

@@ -44,11 +44,13 @@ TEST(VisibleSignature, FillsInThePlaceholders) {
         {"SIG:DATEUTC", "", 0, "15.01.2024 11:00:00 [UTC]"},
         {"SIG:DATE", "%H", 0, "12"},
         {"SIG:TIME", "", 0, "SIG:TIME"},
+        {"Maß®", "", 0, "Maß®"},  // in UTF-8, since it could be that
+        {"Å½ile?", "", 0, "\x8Eile?"},
     };
     CSignatureFormField fields;
     for (const auto& line : lines) {
         CSignatureFormFieldElement element;
-        element.setContent(line.content);
+        element.setContent(wxString::FromUTF8(line.content));
         element.setFormatStr(line.format);
         element.setTimeOffset(line.offset);
         fields.addElement(&element);
