@@ -31,6 +31,7 @@ public:
         XML_SetUserData(m_parser, this);
         XML_SetElementHandler(m_parser, startElement, endElement);
         XML_SetCharacterDataHandler(m_parser, characters);
+        XML_SetCdataSectionHandler(m_parser, startData, endData);
         XML_SetUnknownEncodingHandler(m_parser, findEncoding, nullptr);
         XML_SetXmlDeclHandler(m_parser, [](void* self, const char*, const char* named, int) {
             static_cast<TreeBuilder*>(self)->m_namesEncoding = named;
@@ -68,6 +69,17 @@ private:
     }
     static void characters(void* self, const char* text, int length) {
         static_cast<TreeBuilder*>(self)->m_text.append(text, size_t(length));
+    }
+
+    // What stands in CDATA is whole, and white space around it is layout.
+    static void startData(void* self) {
+        auto& builder = *static_cast<TreeBuilder*>(self);
+        if (builder.m_text.find_first_not_of(blanks) == std::string::npos && builder.m_dataEnd == 0)
+            builder.m_text.clear();
+    }
+    static void endData(void* self) {
+        auto& builder = *static_cast<TreeBuilder*>(self);
+        builder.m_dataEnd = builder.m_text.size();
     }
 
     // Those beyond Unicode, ISO-8859-1 and ASCII.
@@ -109,6 +121,9 @@ private:
 
     // White space between elements is no content, but a password may consist of blanks.
     void endText(const char* ignored) {
+        if (m_dataEnd != 0 && m_text.find_first_not_of(blanks, m_dataEnd) == std::string::npos)
+            m_text.resize(m_dataEnd);
+        m_dataEnd = 0;
         const bool isLayout = m_text.find_first_of("\r\n") != std::string::npos;
         if (m_text.find_first_not_of(isLayout ? blanks : ignored) != std::string::npos)
             append(new wxXmlNode(wxXML_TEXT_NODE, "text", wxString::FromUTF8(m_text)));
@@ -133,6 +148,7 @@ private:
     std::unique_ptr<wxXmlDocument> m_document = std::make_unique<wxXmlDocument>();
     std::vector<Open> m_open;
     std::string m_text;
+    size_t m_dataEnd = 0;  // of the last CDATA in it
 };
 
 }

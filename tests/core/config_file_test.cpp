@@ -158,6 +158,12 @@ TEST_F(ConfigFile, PasswordsAreReadByTheirOwnEncodingAndWrittenByThatOfTheFile) 
         load("<pkcs12settings>\n<password>  </password>\n<filename>\n</filename></pkcs12settings>");
     EXPECT_EQ(blanks.GetPKCS12ModuleDescriptor()->GetPassword(), "  ");
     EXPECT_EQ(blanks.GetPKCS12ModuleDescriptor()->GetFilename(), "");
+
+    const CConfiguration data = load(
+        "<pkcs12settings><password>\n  <![CDATA[ <&  ]]>\n</password>\n<filename>\n\t<![CDATA[key.p12]]>\n"
+        "</filename></pkcs12settings>");
+    EXPECT_EQ(data.GetPKCS12ModuleDescriptor()->GetPassword(), " <&  ");
+    EXPECT_EQ(data.GetPKCS12ModuleDescriptor()->GetFilename(), "key.p12");
 }
 
 TEST_F(ConfigFile, ReadsEditedFilesGenerously) {
