@@ -238,8 +238,9 @@ int main(int argc, char** argv) {
     AllowManyOpenFiles();
     ::signal(SIGPIPE, SIG_IGN);
     Watch watch;
-    const platform::Path ownLogging = options.serviceHome / "logging.properties";
-    platform::configureLogging(platform::fileFacts(ownLogging) ? ownLogging
-                                                               : options.appPath / "xml/logging.properties");
+    platform::Path logging = options.serviceHome / "logging.properties";
+    if (!platform::fileFacts(logging)) logging = options.appPath / "log4cxx.properties";
+    if (!platform::fileFacts(logging)) logging = options.appPath / "xml/logging.properties";
+    platform::configureLogging(logging);
     return Run(options, watch);
 }
