@@ -242,6 +242,17 @@ std::shared_ptr<CertStore::Entry> CertStore::entry(size_t position) const {
     return position < entries_.size() ? entries_[position] : nullptr;
 }
 
+// Many keep a certificate also without its key, to hand it on.
+std::shared_ptr<CertStore::Entry> CertStore::entryWithKey(size_t position) const {
+    std::shared_ptr<Entry> found = entry(position);
+    if (!found || !found->keyFile.empty()) return found;
+    std::shared_lock lock(mutex_);
+    auto other = std::ranges::find_if(entries_, [&](const std::shared_ptr<Entry>& each) {
+        return each && !each->keyFile.empty() && each->der == found->der;
+    });
+    return other == entries_.end() ? found : *other;
+}
+
 size_t CertStore::size() const {
     std::shared_lock lock(mutex_);
     return entries_.size();
@@ -258,7 +269,7 @@ std::optional<Bytes> CertStore::cert(size_t position) const {
 }
 
 std::shared_ptr<PrivateKey> CertStore::key(size_t position) const {
-    std::shared_ptr<Entry> found = entry(position);
+    std::shared_ptr<Entry> found = entryWithKey(position);
     if (!found) return nullptr;
     if (found->keyFile.empty()) {
         logger.warn("no private key stands in the same file as the certificate of ", displayName(found->der));
@@ -279,7 +290,7 @@ std::shared_ptr<PrivateKey> CertStore::key(size_t position) const {
 }
 
 void CertStore::forgetKey(size_t position) const {
-    if (std::shared_ptr<Entry> found = entry(position)) {
+    if (std::shared_ptr<Entry> found = entryWithKey(position)) {
         std::lock_guard lock(found->mutex);
         found->key.reset();
     }

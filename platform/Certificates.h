@@ -82,8 +82,9 @@ public:
 
     size_t size() const;
     std::optional<Bytes> cert(size_t position) const;
-    // The key that belongs to the certificate. An encrypted one is unlocked once, asking for its PIN through
-    // platform::askSecret, and then kept until forgetKey. Null: no key, wrong PIN or no answer.
+    // The key that belongs to the certificate, in its file or in another one that holds both. An encrypted
+    // one is unlocked once, asking for its PIN through platform::askSecret, and then kept until forgetKey.
+    // Null: no key, wrong PIN or no answer.
     std::shared_ptr<PrivateKey> key(size_t position) const;
     void forgetKey(size_t position) const;
     // The first entry from `from` on whose subject is this name.
@@ -107,6 +108,7 @@ private:
     void put(File&, std::shared_ptr<Entry>);
     void addSystemRoots();
     std::shared_ptr<Entry> entry(size_t position) const;
+    std::shared_ptr<Entry> entryWithKey(size_t position) const;
 
     const std::filesystem::path folder_;
     mutable std::shared_mutex mutex_;

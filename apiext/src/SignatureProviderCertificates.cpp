@@ -121,8 +121,12 @@ CCertRaw::List CSignatureProvider::GetCertificates(bool withoutCA) const {
                            : m_softcertActive
                                ? GetSoftwareCertificate(getSoftcertP12File(), getSoftcertPassword())
                                : GetCertificate(getSSLReaderID(), i);
-        if (certificate && !(withoutCA && certificate->isCaCert()))
-            certificates.push_back(std::move(certificate));
+        if (!certificate || (withoutCA && certificate->isCaCert())) continue;
+        // Files of the store may repeat one.
+        const bool isKnown = !m_sslActive && std::ranges::any_of(certificates, [&](const auto& known) {
+            return std::ranges::equal(known->der(), certificate->der());
+        });
+        if (!isKnown) certificates.push_back(std::move(certificate));
     }
     return certificates;
 }

@@ -59,6 +59,12 @@ TEST_F(Provider, ListsTheStoreInItsOrder) {
     ASSERT_TRUE(found);
     EXPECT_EQ(found->getCryptoApiID(), lab::p384);
     EXPECT_FALSE(m_provider.GetCertificate("no such number"));
+
+    // A copy without the key is no other signer.
+    const auto copy = lab::get().store() / "MY/rsa copy.crt";
+    lab::writeFile(copy, lab::get().der("rsa"));
+    EXPECT_EQ(m_provider.GetCertificates(false).size(), 7u);
+    std::filesystem::remove(copy);
 }
 
 TEST_F(Provider, SignsWithAKeyFile) {

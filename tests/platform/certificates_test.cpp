@@ -79,6 +79,25 @@ TEST(Keys, AskForThePinOnceUntilForgotten) {
     EXPECT_FALSE(store->key(lab::pin));
 }
 
+TEST(Keys, MayStandBesideAnotherCopyOfTheCertificate) {
+    lab::Lab& lab = lab::get();
+    const std::filesystem::path folder = lab.file("copies");
+    std::filesystem::create_directory(folder);
+    writeFile(folder / "signer.crt", lab.der("rsa"));
+    auto store = CertStore::openFolder(folder);
+    EXPECT_FALSE(store->key(0));
+    Bytes withKey = readFile(lab.file("rsa.key")).value();
+    std::ranges::copy(readFile(lab.file("rsa.pem")).value(), std::back_inserter(withKey));
+    writeFile(folder / "signer.pem", withKey);
+    store = CertStore::openFolder(folder);
+    EXPECT_TRUE(store->key(0));
+    EXPECT_TRUE(store->key(1));
+    std::filesystem::remove(folder / "signer.crt");
+    store = CertStore::openFolder(folder);
+    EXPECT_FALSE(store->cert(0));
+    EXPECT_TRUE(store->key(1));
+}
+
 TEST(Stores, FindIssuersAcrossTheirFolders) {
     lab::Lab& lab = lab::get();
     auto root = CertStore::open("Root");
