@@ -50,10 +50,12 @@ public:
         return is(code, DEMAIL_LINE_BREAKS) || is(code, REVOKED_AFTER_SIGN) || is(code, NO_OCSP_URL);
     }
     static bool IsWaringOnly(int code) { return is(code, REVOKED_AFTER_SIGN) || is(code, SELF_SIGNED); }
+    static bool IsDeMailError(int code) { return code != 0 && !is(code, DEMAIL_LINE_BREAKS); }
 
     static bool IscaCertNotFound(int code) {
         return hasCode(code, CA_CERT_NOT_FOUND) || hasCode(code, SELF_SIGNED);
     }
+    static bool IsSelfSignedSignCert(int code) { return hasCode(code, SELF_SIGNED); }
     static bool IscertCheckFailed(int code) { return hasCode(code, CERT_CHECK_FAILED); }
     static bool IscertChainFailed(int code) { return hasCode(code, CHAIN_FAILED); }
     static bool IscertSubjectWrong(int code) { return hasCode(code, NAME_WRONG); }

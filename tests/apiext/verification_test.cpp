@@ -6,6 +6,7 @@
 #include <wx/sstream.h>
 #include <wx/xml/xml.h>
 
+#include "apiext/src/Messages.h"
 #include "apiext/src/ProgressMonitor.h"
 #include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
@@ -134,6 +135,9 @@ TEST(VerificationError, TellsWhatTheBitsMean) {
     }
     EXPECT_EQ(Error::GetDeMailErrorString(0x40002001), "File is not a De-Mail, Unsupported De-Mail version");
     EXPECT_FALSE(Error::IscrlCheckFailed(-22));  // its bits would say so
+    EXPECT_TRUE(Error::IsDeMailError(Error::DEMAIL_NOT_SIGNED));
+    EXPECT_FALSE(Error::IsDeMailError(Error::DEMAIL_LINE_BREAKS));
+    EXPECT_EQ(I18N::CMsg::getMsgText(75), "De-Mail is formally invalid");
     CSignatureProvider::SetLanguage("de");
 }
 
