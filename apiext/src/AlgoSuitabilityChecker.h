@@ -39,6 +39,7 @@ public:
     const cordelapi::core::CAlgorithmSuitability* getAlgorithmSuitability() const { return m_policy; }
     void setType(int type);  // other numbers than those above change nothing, here and below
     int getType() const { return m_type; }
+    int getSuitabilityType() const { return m_type; }
     void setModel(int model);
     int getModel() const { return m_model; }
     int getSuitabilityModel() const;  // the policy's, if it has chosen one

@@ -84,6 +84,9 @@ public:
     wxString encodeXMLEncoding() const { return getXMLEncoding() == UTF_8 ? "UTF-8" : "ISO-8859-1"; }
     static wxString getXMLEncodingFromXML(const wxString& xml);  // as a report names it; empty: not at all
 
+    const CReportSettings* getReportSettings() const { return m_getSettings.getReportSettings(); }
+    void AttachReportSettings(const CReportSettings* settings) { m_getSettings.setReportSettings(settings); }
+
     CONFIG_SETTING(const IErrorCodeResolver*, getErrorCodeResolver, AttachErrorCodeResolver, nullptr);
     CONFIG_SETTING(const CAlgorithmSuitability*, getAlgorithmSuitability, AttachAlgorithmSuitability,
                    nullptr);

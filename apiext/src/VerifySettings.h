@@ -56,6 +56,12 @@ public:
 public:
     bool hasVerificationObject(int objects) const { return (getVerificationObject() & objects) == objects; }
     bool hasVerificationMethod(int method) const { return (getVerificationMethod() & method) == method; }
+    static bool hasVerificationObject(int objects, VerificationObjects object) {
+        return (objects & object) == object;
+    }
+    static bool hasVerificationMethod(int methods, VerificationMethod method) {
+        return (methods & method) == method;
+    }
 
     bool isCRLCheck() const { return hasVerificationObject(REVOCATION); }
     // What is usually looked at, with lists or a responder or without asking anybody.

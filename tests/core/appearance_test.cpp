@@ -116,6 +116,8 @@ TEST_F(Appearance, PositionFilesMakeASignatureVisible) {
               "<background>logo.png</background><field content='a'/></signatureappearance>"
               "</signatureposition>")));
     EXPECT_EQ(position.getName(), fromUtf8("Für Łódź"));
+    EXPECT_EQ(std::pair(position.getWidth(), position.getHeight()), std::pair(30, 40));
+    EXPECT_EQ(std::pair(position.getImageWidth(), position.getImageHeight()), std::pair(50, 60));
 
     CSignatureDescriptor settings;
     settings.setProperties(CSignatureDescriptor::PDF | CSignatureDescriptor::TIMESTAMPED);

@@ -21,6 +21,7 @@ public:
     // Into the file that was loaded or saved last, unless another is named. What stood there before stays
     // beside it as FILE_bak.
     bool saveConfig(const wxString& file = {});
+    const wxString& getConfigFile() const { return m_file; }
 
     // The box with its picture and texts, as the signature provider takes it.
     cordelapi::core::CSignatureFormField buildSignatureFormField() const;

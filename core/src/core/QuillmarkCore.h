@@ -150,6 +150,7 @@ public:
     // Before StartApp: other threads use it from then on.
     void SetView(std::unique_ptr<IBaseView> view);
     IBaseView* GetView() const { return m_view.get(); }
+    void SetTitle(const wxString& title);
     bool ReviewDocument(const ReviewRequest& request) override;
     bool AskOperator(unsigned title, unsigned question) override;
     wxString StartPINInput() override;
@@ -182,7 +183,6 @@ private:
     void InitLoggers();
     void InitProvider();
     void StartRemoteConsole();
-    void SetTitle(const wxString& title);
 
     bool InitCSP();
     bool InitKeySource(int wanted);

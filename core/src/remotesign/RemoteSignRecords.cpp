@@ -17,19 +17,20 @@ const Keywords signModes{{{0, "DEFAULT"},
                           {CRemoteSignCertType::Base, "BASE"},
                           {CRemoteSignCertType::Advanced, "ADVANCED"},
                           {CRemoteSignCertType::Qualified, "QUALIFIED"}},
-                         0,
+                         CRemoteSignSignMode::Unknown,
                          "?"};
 const Keywords processModes{
     {{CRemoteSignProcessMode::Document, "DOCU"}, {CRemoteSignProcessMode::Hash, "HASH"}},
     CRemoteSignProcessMode::Unknown,
     ""};
-const Keywords processStates{{{CRemoteSignProcessState::Waiting, "WAITING"},
+const Keywords processStates{{{CRemoteSignProcessState::Unknown, "UNKNOWN"},
+                              {CRemoteSignProcessState::Waiting, "WAITING"},
                               {CRemoteSignProcessState::Finished, "FINISHED"},
                               {CRemoteSignProcessState::Cancelled, "CANCELLED"},
                               {CRemoteSignProcessState::SendTAN, "SEND_TAN"},
                               {CRemoteSignProcessState::WrongTAN, "WRONG_TAN"}},
                              CRemoteSignProcessState::Unknown,
-                             "UNKNOWN"};
+                             ""};
 
 }
 
@@ -42,8 +43,17 @@ int CRemoteSignCertType::decode(const wxString& keyword) {
 wxString CRemoteSignSignMode::encode(int code) {
     return signModes.encode(code);
 }
+int CRemoteSignSignMode::decode(const wxString& keyword) {
+    return signModes.decode(keyword);
+}
 wxString CRemoteSignProcessMode::encode(int code) {
     return processModes.encode(code);
+}
+int CRemoteSignProcessMode::decode(const wxString& keyword) {
+    return processModes.decode(keyword);
+}
+wxString CRemoteSignProcessState::encode(int code) {
+    return processStates.encode(code);
 }
 int CRemoteSignProcessState::decode(const wxString& keyword) {
     return processStates.decode(keyword);

@@ -23,16 +23,20 @@ struct CRemoteSignCertType {
 struct CRemoteSignProcessMode {
     enum Code { Unknown = 0, Document = 1, Hash = 2 };
     static wxString encode(int code);
+    static int decode(const wxString& keyword);
 };
 
 struct CRemoteSignProcessState {
     enum Code { Unknown = 0, Waiting = 1, Finished = 2, Cancelled = 3, SendTAN = 4, WrongTAN = 5 };
+    static wxString encode(int code);
     static int decode(const wxString& keyword);
 };
 
 // The level of the signature: 0 for the service's choice, else a certificate type.
 struct CRemoteSignSignMode {
+    static constexpr int Unknown = -10;
     static wxString encode(int code);
+    static int decode(const wxString& keyword);
 };
 
 // Where the gateway to the service listens.
@@ -60,7 +64,9 @@ struct CRemoteSignCertInfo {
     platform::Bytes ocspRespdata, x509CRLdata;  // what proves it later
     int signingTimeOffsetSeconds = 0;           // how far the service's clock is ahead
 
+    bool IsAdvanced() const { return certType == CRemoteSignCertType::Advanced; }
     bool IsQualified() const { return certType == CRemoteSignCertType::Qualified; }
+    bool IsRequiresTAN() const { return IsQualified(); }
     cordelapi::core::CRemoteSignCertificate buildRemoteSignCertificate() const;
 };
 
@@ -122,6 +128,10 @@ struct CRemoteSignResult {
     bool HasItemsSigndata() const {
         return !batchItems.empty() &&
                std::ranges::none_of(batchItems, [](const auto& item) { return item.signdata.empty(); });
+    }
+    bool HasWaitingItems() const {
+        return std::ranges::any_of(
+            batchItems, [](const auto& item) { return item.state == CRemoteSignProcessState::Waiting; });
     }
     bool IsAddDSSInformation() const {
         return signcert && !(signcert->ocspRespdata.empty() && signcert->x509CRLdata.empty());
