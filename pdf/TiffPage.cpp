@@ -3,6 +3,7 @@
 #include <tiffio.h>
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -22,9 +23,10 @@ constexpr uint64_t MaxPixels = 60'000ull * 60'000, MaxSide = 1'000'000;
 // takes longer.
 constexpr uint64_t PixelsAtOnce = 40'000'000;
 
-// What work costs, in nanoseconds: a row of black and white and each of its bytes, a pixel of any other page,
-// and a compressed byte that is read or written. On pages that are read in pieces it costs twice as much.
-constexpr uint64_t CostOfRow = 50, CostOfRowByte = 3, CostOfPixel = 8, CostOfByte = 50;
+// What work costs, in nanoseconds: a row of black and white and each of its bytes, a pixel of any other page
+// or of JBIG, and a compressed byte that is read or written. On pages that are read in pieces it costs twice
+// as much.
+constexpr uint64_t CostOfRow = 50, CostOfRowByte = 3, CostOfPixel = 8, CostOfJbig = 4, CostOfByte = 50;
 
 // What the file holds of a page.
 struct Stored {
@@ -53,6 +55,29 @@ bool hasTransparency(TIFF* tiff) {
            (kinds[0] == EXTRASAMPLE_ASSOCALPHA || kinds[0] == EXTRASAMPLE_UNASSALPHA);
 }
 
+// Greys and palettes. The library's own functions lose their place in tiles that go beyond the page, and
+// don't know all kinds of transparency.
+void putPixels(TIFFRGBAImage* image, uint32_t* pixel, uint32_t, uint32_t, uint32_t width, uint32_t height,
+               int32_t pixelsBeyond, int32_t pixelsToNextRow, uint8_t* sample) {
+    uint32_t** const colours = image->photometric == PHOTOMETRIC_PALETTE ? image->PALmap : image->BWmap;
+    const bool isWide = image->bitspersample == 16;
+    const bool hasAlpha = image->alpha != 0 && image->samplesperpixel > 1;
+    const ptrdiff_t size = image->samplesperpixel * (isWide ? 2 : 1);
+    const auto eightBits = [&](int i) -> uint32_t {
+        return isWide ? reinterpret_cast<const uint16_t*>(sample)[i] >> 8 : sample[i];
+    };
+    for (; height > 0; --height, pixel += pixelsToNextRow, sample += pixelsBeyond * size) {
+        for (uint32_t x = 0; x < width; ++x, ++pixel, sample += size) {
+            *pixel = *colours[eightBits(0)];
+            if (!hasAlpha) continue;
+            const uint32_t alpha = eightBits(1), colour = *pixel;
+            const uint32_t part = image->alpha == EXTRASAMPLE_UNASSALPHA ? alpha : 255;
+            *pixel = alpha << 24;
+            for (const int shift : {0, 8, 16}) *pixel |= (colour >> shift & 255) * part / 255 << shift;
+        }
+    }
+}
+
 // Reads the rows of a page in the order in which they are stored, and compresses them.
 class Reader {
 public:
@@ -68,10 +93,17 @@ public:
         if (*fault) logger.warn(fault);
         if (!m_isOpen) return;
         m_image.req_orientation = m_image.orientation;  // the PDF turns the page
+        TIFFGetFieldDefaulted(tiff, TIFFTAG_COMPRESSION, &m_compression);
+        // A mapped page before this one would leave its own, which is too small for data whose bits are
+        // turned. Old-style JPEG has none.
+        if (m_compression != COMPRESSION_OJPEG) TIFFReadBufferSetup(tiff, nullptr, 1);
+        if (m_image.isContig && m_image.bitspersample >= 8 && (m_image.BWmap || m_image.PALmap))
+            m_image.put.contig = putPixels;
         const bool isTiled = TIFFIsTiled(tiff);
         TIFFGetFieldDefaulted(tiff, isTiled ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, &m_unit);
         m_unit = std::clamp(m_unit, 1u, isTiled ? UINT32_MAX : page.height);
-        m_hasRows = !isTiled && m_image.isContig && m_image.photometric != PHOTOMETRIC_YCBCR;
+        m_hasRows = !isTiled && m_image.isContig && m_image.photometric != PHOTOMETRIC_YCBCR &&
+                    m_compression != COMPRESSION_OJPEG;
         m_rowSize = static_cast<size_t>(TIFFScanlineSize64(tiff));
     }
     ~Reader() {
@@ -81,7 +113,7 @@ public:
 
     // Empty when the page can't be read, unfinished once it is longer than the room.
     std::string Compress(size_t room) {
-        if (!m_isOpen) return {};
+        if (!m_isOpen || IsMisread() || (m_compression == COMPRESSION_JBIG && !ReadJbig())) return {};
         const bool isBlackAndWhite =
             m_hasRows && m_image.bitspersample == 1 && m_image.samplesperpixel == 1 &&
             (m_image.photometric == PHOTOMETRIC_MINISWHITE || m_image.photometric == PHOTOMETRIC_MINISBLACK);
@@ -173,7 +205,37 @@ private:
         return true;
     }
 
+    // The library misses where rows begin that are filled up to whole words, skips strips of old-style JPEG
+    // in the other byte order, and shows the negative of greys whose transparency lies apart.
+    bool IsMisread() const {
+        return m_compression == COMPRESSION_CCITTRLEW ||
+               (m_compression == COMPRESSION_OJPEG && TIFFIsByteSwapped(m_tiff) && m_unit < m_page.height) ||
+               (!m_image.isContig && m_image.photometric == PHOTOMETRIC_MINISWHITE);
+    }
+
+    // The library reads such pages as a whole only. It would end the process when damaged data ask for more
+    // memory than there is, so they must be as large as the page.
+    bool ReadJbig() {
+        std::array<uint8_t, 20> head{};
+        uint16_t order = 0;
+        TIFFGetFieldDefaulted(m_tiff, TIFFTAG_FILLORDER, &order);
+        TIFFReadRawStrip(m_tiff, 0, head.data(), head.size());
+        if (order == FILLORDER_MSB2LSB) TIFFReverseBits(head.data(), head.size());
+        const auto number = [&](int at) {
+            return uint32_t{head[at]} << 24 | head[at + 1] << 16 | head[at + 2] << 8 | head[at + 3];
+        };
+        const bool isAsLarge = head[2] == 1 && number(4) == m_page.width && number(8) == m_page.height &&
+                               m_rowSize == (m_page.width + 7) / 8;
+        if (!isAsLarge || !Spend(CostOfJbig * m_page.width * m_page.height)) return false;
+        m_rows.resize(m_rowSize * m_page.height);
+        return TIFFReadEncodedStrip(m_tiff, 0, m_rows.data(), -1) >= 0;
+    }
+
     bool ReadRow(uint32_t row, std::vector<uint8_t>& bytes) {
+        if (!m_rows.empty()) {
+            std::copy_n(m_rows.begin() + row * m_rowSize, m_rowSize, bytes.begin());
+            return true;
+        }
         std::ranges::fill(bytes, 0);
         if (row < m_nextReadable || TIFFReadScanline(m_tiff, bytes.data(), row) >= 0) return true;
         m_nextReadable = (row / m_unit + 1) * m_unit;
@@ -223,9 +285,11 @@ private:
     const bool m_hasTransparency;
     bool m_isOpen = false;
     TIFFRGBAImage m_image{};
+    uint16_t m_compression = COMPRESSION_NONE;
     uint32_t m_unit = 0;     // rows of a strip or tile
     bool m_hasRows = false;  // that can be read one by one
     size_t m_rowSize = 0;
+    std::vector<uint8_t> m_rows;  // all of them, where the library has no single ones
     uint32_t m_nextReadable = 0;  // what follows a disturbance in a strip isn't
     uint64_t m_costOfPixel = CostOfPixel;
     std::unique_ptr<uint32_t[]> m_pixels;

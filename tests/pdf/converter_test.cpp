@@ -41,36 +41,48 @@ std::string lines(int count, const std::string& line = "line\n") {
 struct TiffPage {
     int width = 300, height = 200, samples = 3, bits = 8;
     int orientation = ORIENTATION_TOPLEFT, compression = COMPRESSION_NONE;
-    uint16_t fourth = EXTRASAMPLE_UNASSALPHA;
+    uint16_t last = EXTRASAMPLE_UNASSALPHA;  // of 2 or 4 samples
+    int tile = 0, order = FILLORDER_MSB2LSB;
 };
 
 void addTags(TIFF* file, const TiffPage& page) {
     const std::pair<uint32_t, int> tags[] = {
         {TIFFTAG_IMAGEWIDTH, page.width},
         {TIFFTAG_IMAGELENGTH, page.height},
-        {TIFFTAG_ROWSPERSTRIP, page.height},
+        {page.tile ? TIFFTAG_TILEWIDTH : TIFFTAG_ROWSPERSTRIP, page.tile ? page.tile : page.height},
         {TIFFTAG_SAMPLESPERPIXEL, page.samples},
         {TIFFTAG_BITSPERSAMPLE, page.bits},
         {TIFFTAG_ORIENTATION, page.orientation},
         {TIFFTAG_COMPRESSION, page.compression},
-        {TIFFTAG_PHOTOMETRIC, page.samples == 1 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB},
+        {TIFFTAG_PHOTOMETRIC, page.samples < 3 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB},
+        {TIFFTAG_FILLORDER, page.order},
         {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
     };
     for (const auto& [tag, value] : tags) TIFFSetField(file, tag, value);
-    if (page.samples == 4) TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &page.fourth);
+    if (page.tile) TIFFSetField(file, TIFFTAG_TILELENGTH, page.tile);
+    if (page.samples % 2 == 0) TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &page.last);
 }
 
 // sample(x, y, number) is 0 to 255.
 template <class Sample>
 void addPage(TIFF* file, const TiffPage& page, Sample sample) {
     addTags(file, page);
-    for (int y = 0; y < page.height; ++y) {
-        std::vector<uint8_t> row(page.width * page.samples * page.bits / 8);
-        for (int i = 0; i < page.width * page.samples; ++i) {
-            const int value = sample(i / page.samples, y, i % page.samples);
-            page.bits == 8 ? row[i] = value : row[i / 8] |= (value >> 7) << (7 - i % 8);
+    const int width = page.tile ? page.tile : page.width, height = page.tile ? page.tile : page.height;
+    const size_t rowSize = width * page.samples * page.bits / 8;
+    for (int top = 0, number = 0; top < page.height; top += height) {
+        for (int left = 0; left < page.width; left += width, ++number) {
+            std::vector<uint8_t> rows(rowSize * height);
+            for (int y = 0; y < height; ++y) {
+                uint8_t* const row = &rows[rowSize * y];
+                for (int i = 0; i < width * page.samples; ++i) {
+                    const int value = sample(left + i / page.samples, top + y, i % page.samples);
+                    page.bits == 1 ? row[i / 8] |= (value >> 7) << (7 - i % 8)
+                                   : row[(i + 1) * page.bits / 8 - 1] = value;
+                }
+            }
+            page.tile ? TIFFWriteEncodedTile(file, number, rows.data(), rows.size())
+                      : TIFFWriteEncodedStrip(file, number, rows.data(), rows.size());
         }
-        TIFFWriteScanline(file, row.data(), y);
     }
     TIFFWriteDirectory(file);
 }
@@ -147,11 +159,51 @@ TEST_F(Converter, TiffOfEveryOrientation) {
 
 TEST_F(Converter, TiffWithAnUnnamedFourthSample) {
     TIFF* file = TIFFOpen(folder.file("scan.tif").c_str(), "w");
-    addPage(file, {.samples = 4, .fourth = EXTRASAMPLE_UNSPECIFIED},
+    addPage(file, {.samples = 4, .last = EXTRASAMPLE_UNSPECIFIED},
             [](int, int, int sample) { return sample == 0 ? 200 : 0; });
     TIFFClose(file);
     ASSERT_EQ(convert_image_to_pdf(folder.file("scan.tif"), folder.file("out.pdf")), 0);
     EXPECT_TRUE(near(Drawing(folder.file("out.pdf")).at(36, 24), {200, 0, 0}));
+}
+
+TEST_F(Converter, TiffsOfRareKinds) {
+    const std::string in = folder.file("rare.tif"), out = folder.file("out.pdf"),
+                      last = folder.file("last.pdf");
+    const TiffPage kinds[] = {
+        {.samples = 1, .compression = COMPRESSION_LZW, .order = FILLORDER_LSB2MSB},
+        {.samples = 1, .bits = 16, .tile = 208},
+        {.samples = 2, .tile = 208},
+        {.width = 304, .samples = 1, .bits = 1, .compression = COMPRESSION_JBIG},
+    };
+    for (const TiffPage& kind : kinds) {
+        SCOPED_TRACE(&kind - kinds);
+        TIFF* file = TIFFOpen(in.c_str(), "w");
+        addPage(file, {.width = 8, .height = 8, .samples = 1}, [](int, int, int) { return 0; });
+        addPage(file, kind, [](int x, int, int sample) { return sample == 1 || x >= 250 ? 255 : 0; });
+        TIFFClose(file);
+        ASSERT_EQ(convert_image_to_pdf(in, out), 0);
+        ASSERT_EQ(lab::run({"qpdf", out, "--pages", ".", "z", "--", last}).code, 0);
+        const Drawing page(last);
+        for (int y = 2; y < 48; y += 5) {
+            EXPECT_TRUE(near(page.at(57, y), {0, 0, 0})) << y;
+            EXPECT_TRUE(near(page.at(64, y), {255, 255, 255})) << y;
+        }
+    }
+}
+
+TEST_F(Converter, TiffWithOldStyleJpeg) {
+    const std::string in = folder.file("old.tif"), out = folder.file("out.pdf");
+    std::string picture = samples::jpeg({200});
+    TIFF* made = TIFFOpen(in.c_str(), "wl");
+    addTags(made, {.width = 16, .height = 16, .samples = 1});
+    TIFFWriteRawStrip(made, 0, picture.data(), picture.size());
+    TIFFClose(made);
+    // The library reads this kind only.
+    std::string file = samples::read(in);
+    const std::string_view compression("\x03\x01\x03\0\x01\0\0\0", 8);
+    file[file.find(compression) + compression.size()] = COMPRESSION_OJPEG;
+    ASSERT_EQ(convert_image_to_pdf(folder.write("old.tif", file), out), 0);
+    EXPECT_TRUE(near(Drawing(out).at(1, 1), {200, 200, 200}));
 }
 
 // Too large to be unpacked at once, and upside down.
