@@ -123,7 +123,7 @@ void addPicturePage(NewPdf& pdf, int index, int width, int height,
 
 int convertJpeg(std::string_view file, const std::string& outputPath) {
     const auto header = ScanJPEGFileHead(file);
-    if (!header || header->width == 0 || header->height == 0) return Unsupported;
+    if (!header || !header->isShown || header->width == 0 || header->height == 0) return Unsupported;
     NewPdf pdf(outputPath, "cordeljpg V. 1.0");
     addPicturePage(pdf, 0, header->width, header->height, {JpegImage(*header, file)});
     return pdf.Finish();

@@ -70,6 +70,12 @@ std::optional<Picture> fromPng(platform::ByteView file, bool ignoreTransparency)
     if (loaded && FreeImage_GetImageType(loaded.get()) == FIT_UINT16)
         loaded = bitmap(FreeImage_ConvertToRGB16(loaded.get()));
     if (!loaded) return std::nullopt;
+    // Greys of fewer bits get 8, but the transparent one keeps its number.
+    const int bits = file[24], colours = file[25];
+    if (colours == 0 && FreeImage_GetBPP(loaded.get()) == 8 && FreeImage_IsTransparent(loaded.get())) {
+        const int index = FreeImage_GetTransparentIndex(loaded.get());
+        FreeImage_SetTransparentIndex(loaded.get(), index * 255 / ((1 << bits) - 1));
+    }
     const bool isTransparent = FreeImage_IsTransparent(loaded.get());
     // Any kind of transparency, palettes too, becomes an alpha channel, which is then laid on white.
     const auto withAlpha = bitmap(FreeImage_ConvertTo32Bits(loaded.get()));
@@ -93,7 +99,7 @@ std::optional<Picture> read(const std::string& path, bool ignoreTransparency) {
     const std::string_view text = platform::textOf(*file);
     if (text.starts_with("\x89PNG")) return fromPng(*file, ignoreTransparency);
     const auto header = ScanJPEGFileHead(text);
-    if (!header) return std::nullopt;
+    if (!header || !header->isShown) return std::nullopt;
     return Picture{*header, std::string(text), {}};
 }
 }
@@ -117,6 +123,7 @@ std::optional<JpegHeader> ScanJPEGFileHead(std::string_view file) {
             header.height = number16(file.substr(3));
             header.width = number16(file.substr(5));
             header.components = static_cast<uint8_t>(file[7]);
+            header.isShown = marker <= 0xC2 && file[2] == 8;
             return header;
         }
         if (marker == 0xEE && file.substr(2).starts_with("Adobe")) header.isAdobe = true;

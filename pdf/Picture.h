@@ -11,6 +11,7 @@ struct JpegHeader {
     int height = 0;
     int components = 0;
     bool isAdobe = false;  // such files hold CMYK inverted
+    bool isShown = false;  // PDF has no 12 bits, arithmetic coding or pictures without loss
 };
 // Nothing when no frame header precedes the picture's data.
 std::optional<JpegHeader> ScanJPEGFileHead(std::string_view file);

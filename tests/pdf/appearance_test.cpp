@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "der/TokHelp.h"
 #include "pdf/Concat.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/PdfSign.h"
@@ -118,8 +119,19 @@ TEST_F(PdfAppearance, PicturesOfEveryColourSpace) {
     signature.backgroundPath = folder.file("grey");
     EXPECT_TRUE(near(signedPage().at(100, 150), {100, 100, 100}));
 
-    signature.backgroundPath = folder.write("text", "no picture");
-    EXPECT_EQ(CPdfSign().SignPDFFile(folder.file("in.pdf"), signature), -1083);
+    // A grey of 2 bits that is transparent
+    signature.backgroundPath = folder.write(
+        "nothing",
+        base64_decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABAgAAAABwzoP0AAAAAnRSTlMAAQGU/a4AAAAKSURBVHic"
+                      "Y3AAAABCAEEpN/TvAAAAAElFTkSuQmCC"));
+    EXPECT_TRUE(near(signedPage().at(100, 150), paper));
+
+    std::string deep = jpeg({100});
+    deep[deep.find("\xFF\xC0") + 4] = 12;  // bits, which PDF doesn't have
+    for (const std::string& file : {std::string("no picture"), deep}) {
+        signature.backgroundPath = folder.write("none", file);
+        EXPECT_EQ(CPdfSign().SignPDFFile(folder.file("in.pdf"), signature), -1083);
+    }
 }
 
 TEST_F(PdfAppearance, TextIsReadable) {

@@ -108,6 +108,13 @@ TEST_F(Converter, Jpeg) {
     // Yellow
     EXPECT_TRUE(
         near(Drawing(convert("cmyk.jpg", samples::jpeg({255, 255, 0, 255}))).at(1, 1), {255, 242, 0}));
+    // PDF has neither 12 bits nor pictures without loss.
+    const size_t frame = rgb.find("\xFF\xC0");
+    for (const auto& [at, value] : {std::pair(frame + 4, '\x0C'), {frame + 1, '\xC3'}}) {
+        std::string other = rgb;
+        other[at] = value;
+        EXPECT_EQ(convert_image_to_pdf(folder.write("other.jpg", other), folder.file("other.pdf")), 3);
+    }
 }
 
 TEST_F(Converter, Tiff) {
