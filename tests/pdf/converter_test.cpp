@@ -325,7 +325,18 @@ TEST_F(Converter, TextKeepsItsCharacters) {
 
 TEST_F(Converter, TextsOfEveryKind) {
     EXPECT_EQ(pages(convert("tabs.txt", "1234567\t1,50\rmac\r\n\r\nend"))[0], "1234567 1,50\nmac\n\nend\n");
-    EXPECT_EQ(pages(convert("windows.txt", "\x84M\xFCller\x93 \x96 \xE1"))[0], "„Müller“ – á\n");
+    const std::pair<const char*, const char*> encodings[] = {
+        {"\x84M\xFCller\x93 \x96 \xE1", "„Müller“ – á"},
+        {"\x84Karl\x93", "„Karl“"},
+        {"\x94net\x94 5 \x80", "”net” 5 €"},
+        {"\x84net\x94 \x96 5", "„net” – 5"},
+        {"\x84\xE0 la carte\x94", "„à la carte”"},
+        // Code page 850, of which only the German letters are known
+        {"M\x81ller, 20 \xF8", "Müller, 20 ø"},
+        {"R\x93ti, Spa\xE1", "R“ti, Spaß"},
+    };
+    for (const auto& [bytes, text] : encodings)
+        EXPECT_EQ(pages(convert("dos-or-windows.txt", bytes))[0], std::string(text) + "\n");
     using namespace std::string_literals;
     EXPECT_EQ(pages(convert("little.txt", "\xFF\xFE\xFC\0 \0\xAC\x20\n\0"s))[0], "ü €\n");
     EXPECT_EQ(pages(convert("big.txt", "\xFE\xFF\0\xFC\0 \x20\xAC\0\n"s))[0], "ü €\n");
