@@ -33,6 +33,26 @@ bool hasSigned(const CmsSigner& signer, const platform::PublicKey& key, platform
                       platform::hashAlgByOid(signer.maskDigestOid));
 }
 
+// An element with definite lengths, which a message may do without. All of it counts, or attributes could be
+// hidden from who reads them.
+Bytes withLengths(const CASN1::Cursor& element, int depth = 0) {
+    constexpr int deepest = 40;
+    const ByteView whole = element.element(), content = element.content();
+    const bool isOpen = content.data() + content.size() != whole.data() + whole.size();
+    Bytes parts;
+    size_t size = 0;
+    if (element.identifier() & 0x20 && depth < deepest) {
+        for (CASN1::Cursor part(content); part && part.data() == content.data() + size; part.next()) {
+            size += part.length();
+            const Bytes written = withLengths(part, depth + 1);
+            parts.insert(parts.end(), written.begin(), written.end());
+        }
+    }
+    if (size < content.size()) parts.assign(content.begin(), content.end());
+    if (element && !isOpen && std::ranges::equal(parts, content)) return {whole.begin(), whole.end()};
+    return CASN1::encodeElement(element.identifier(), {parts});
+}
+
 // A signer who says nothing about the type has signed plain data: whoever got a document signed could name it
 // something else afterwards.
 bool isTypeSigned(const platform::CmsMessage& message, const CmsSigner& signer) {
@@ -152,7 +172,7 @@ int CPKCS7::Verify(ByteView message) {
 int CPKCS7::Verify(const platform::CmsMessage& message) {
     const bool all = allSigners(message, [](const CmsSigner& signer, ByteView, const auto& key) {
         if (signer.signedAttributesElement.empty()) return true;  // nothing to check without the content
-        Bytes attributes(signer.signedAttributesElement.begin(), signer.signedAttributesElement.end());
+        Bytes attributes = withLengths(CASN1::Cursor(signer.signedAttributesElement));
         attributes[0] = 0x31;  // signed as a plain SET, stored with a tag of its own
         const auto hash = CHash::toHashAlg(signer.digestOid);
         return hash && hasSigned(signer, key, *hash, platform::digest(*hash, attributes));

@@ -4,6 +4,7 @@
 #include "crypto/CertStore.h"
 #include "crypto/Hash.h"
 #include "crypto/PKCS7.h"
+#include "tests/crypto/Elements.h"
 #include "tests/crypto/OpensslSigner.h"
 
 #include <algorithm>
@@ -33,6 +34,39 @@ TEST(Pkcs7Signatures, OfAllKindsVerify) {
     }
     EXPECT_EQ(CPKCS7::Verify(sign("rsa", {"-nocerts"})), CPKCS7::notVerified);
     EXPECT_EQ(CPKCS7::Verify(text("no message")), CPKCS7::notVerified);
+}
+
+TEST(Pkcs7Signatures, AttributesOfIndefiniteLength) {
+    const auto message = sign("p256", {});
+    const auto open = [](platform::ByteView element) {
+        const uint8_t begin[] = {element[0], 0x80}, end[] = {0, 0};
+        return joined({begin, CASN1::Cursor(element).content(), end});
+    };
+    const auto verify = [&](const std::function<platform::Bytes(platform::ByteView)>& store) {
+        SignedData changed(message);
+        auto signer = inside(changed.signers[0]);
+        const auto attributes = store(signer[3]);
+        signer[3] = attributes;
+        const auto element = CASN1::encodeElement(CASN1::Sequence, {joined(signer)});
+        changed.signers = {element};
+        return CPKCS7::Verify(changed.message());
+    };
+    const auto openEach = [&](platform::ByteView attributes) {
+        platform::Bytes all;
+        for (const auto attribute : inside(attributes)) all = joined({all, open(attribute)});
+        return CASN1::encodeElement(0xA0, {all});
+    };
+    EXPECT_EQ(verify(open), 0);
+    EXPECT_EQ(verify(openEach), 0);
+    EXPECT_EQ(verify([&](auto attributes) { return open(openEach(attributes)); }), 0);
+    // Readers stop at the end mark, and would miss what follows it.
+    const auto hide = [](platform::ByteView attributes) {
+        auto parts = inside(attributes);
+        constexpr uint8_t end[] = {0, 0};
+        parts.insert(parts.begin() + 2, end);
+        return CASN1::encodeElement(0xA0, {joined(parts)});
+    };
+    EXPECT_EQ(verify(hide), CPKCS7::notVerified);
 }
 
 // Without signed attributes the digest is in the signature alone.
