@@ -53,8 +53,9 @@ int checkSignature(CPdfSignedFile& file, int index, CVerifyMsg::Options options,
     const auto digestOf = [&](platform::HashAlg algorithm) { return file.Digest(index, algorithm); };
     const std::string& subFilter = signature.value(CPdf::SUBFILTER);
     const auto is = [&](const char* name) { return strcasecmp(subFilter.c_str(), name) == 0; };
-    if (const auto date = CPdfHelper::AdobeDateString2Time(signature.value(CPdf::DATE)))
-        options.signingTime = platform::toFileTime(*date);
+    const std::string date = CPdfHelper::StandardDate(signature.value(CPdf::DATE));
+    if (const auto time = CPdfHelper::AdobeDateString2Time(date))
+        options.signingTime = platform::toFileTime(*time);
 
     int result = 0;
     Bytes signer;

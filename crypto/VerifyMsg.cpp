@@ -179,7 +179,8 @@ bool CVerifyMsg::IsNameEqualToCN(ByteView certificate, std::string_view name) {
     return std::ranges::any_of(std::initializer_list{person, platform::x500Text(facts->subject)},
                                [&](const std::string& known) {
                                    return known.find(name) != std::string::npos ||
-                                          utf8ToWindows1252(known).find(name) != std::string::npos;
+                                          utf8ToWindows1252(known).find(name) != std::string::npos ||
+                                          utf8ToPdfDocEncoding(known).find(name) != std::string::npos;
                                });
 }
 

@@ -24,6 +24,14 @@ constexpr char16_t windows1252[] = {0x20AC, 0,      0x201A, 0x0192, 0x201E, 0x20
                                     0,      0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
                                     0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0,      0x017E, 0x0178};
 
+// Where PDFDocEncoding differs from Windows-1252
+constexpr struct {
+    char first;
+    std::u16string_view characters;
+} pdfDocEncoding[] = {{'\x18', u"\u02D8\u02C7\u02C6\u02D9\u02DD\u02DB\u02DA\u02DC"},
+                      {'\x80', u"•†‡…—–ƒ⁄‹›−‰„“”‘’‚™ﬁﬂŁŒŠŸŽıłœšž"},
+                      {'\xA0', u"€"}};
+
 // Letters without their marks, for characters that Windows-1252 lacks
 constexpr struct {
     char32_t first;
@@ -78,6 +86,19 @@ std::string utf16ToWindows1252(std::u16string_view text) {
 std::string utf8ToWindows1252(std::string_view text) {
     std::string out;
     while (!text.empty()) appendWindows1252(out, static_cast<char32_t>(CTokHelp::nextUtf8CodePoint(text)));
+    return out;
+}
+
+std::string utf8ToPdfDocEncoding(std::string_view text) {
+    std::string out;
+    while (!text.empty()) {
+        const auto c = static_cast<char32_t>(CTokHelp::nextUtf8CodePoint(text));
+        appendWindows1252(out, c);
+        for (const auto& [first, characters] : pdfDocEncoding) {
+            const size_t place = std::ranges::find(characters, c) - characters.begin();
+            if (place < characters.size()) out.back() = static_cast<char>(first + place);
+        }
+    }
     return out;
 }
 

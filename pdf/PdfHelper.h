@@ -95,6 +95,10 @@ public:
     static bool IsValidDateString(std::string_view date);
     // Seconds since 1970. Without a zone the clock is the local one; nothing for an invalid date.
     static std::optional<int64_t> AdobeDateString2Time(std::string_view date);
+    // A date of another program as the standard has it. Some write fractions of a second, leave out "D:" or
+    // the apostrophes, or put a colon there: "20200615120000.25+02:00". What else stands behind the seconds
+    // is no zone, so the date is local time.
+    static std::string StandardDate(std::string_view date);
     static std::string Time2AdobeDateString(int64_t secondsSince1970);  // in local time
     // "2024-01-15 12:00:00 +01'00'" for people to read, with this sign between the parts of the day.
     static std::string Time2LocaleDateString(int64_t secondsSince1970, char separator = '-');

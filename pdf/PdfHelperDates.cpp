@@ -76,6 +76,19 @@ std::optional<int64_t> CPdfHelper::AdobeDateString2Time(std::string_view text) {
     return platform::fromUtc(fields) - (date[zonePos] == '-' ? -offset : offset);
 }
 
+std::string CPdfHelper::StandardDate(std::string_view text) {
+    const std::string date = Convert8824DoubleH(concat(text.starts_with("D:") ? "" : "D:", text));
+    const std::string start = date.substr(0, zonePos);
+    if (!IsValidDateString(start)) return std::string(text);
+    if (IsValidDateString(date)) return date;
+    std::string zone;
+    for (const char c : date.substr(std::min(date.find_first_of("+-Z", zonePos), date.size())))
+        if (c != '\'' && c != ':') zone += c;
+    if (zone.size() == 3) zone += "00";
+    if (zone.size() == 5) zone = concat(zone.substr(0, 3), "'", zone.substr(3), "'");
+    return IsValidDateString(start + zone) ? start + zone : start;
+}
+
 std::string CPdfHelper::Time2AdobeDateString(int64_t secondsSince1970) {
     return localDate(secondsSince1970, "D:%Y%m%d%H%M%S");
 }

@@ -21,25 +21,32 @@ constexpr std::string_view fieldKeys[] = {"/Reason",    "/Location",  "/M",     
                                           "/SubFilter", "/ByteRange", "/Contents",   "/FT",   "/Cert",
                                           "/Type",      "/R",         "/ContactInfo"};
 
+// The bytes of a string as it stands in the file.
+std::string stringBytes(std::string_view text) {
+    if (text.starts_with('<')) return CPdfHelper::StringToHex(text);
+    std::string bytes(CPdfHelper::StripBrackets(text));
+    CTokHelp::unescapeLiteralString(bytes);
+    return bytes;
+}
+
 // The text that a string stands for; other values stay as they are.
 std::string textValue(std::string value, bool utf8 = false) {
-    CTokHelp::trimLeft(value, "(\t\a\r\n ");
-    CTokHelp::trimRightUnescaped(value, ")\t\a\r\n ");
     constexpr std::string_view Utf16Mark = "\xFE\xFF", Utf8Mark = "\xEF\xBB\xBF";
-    std::string bytes = value;  // the marks may be escaped as well
-    if (value.starts_with('<') && value.ends_with('>')) {
-        value = bytes = CPdfHelper::StringToHex(value);
+    std::string text = stringBytes(value);  // the marks may be escaped as well
+    if (text.starts_with(Utf8Mark)) {
+        text.erase(0, Utf8Mark.size());
+        if (!utf8) text = utf8ToWindows1252(text);
+    } else if (text.starts_with(Utf16Mark)) {
+        std::u16string units = utf16FromBytes(platform::bytesOf(text).subspan(Utf16Mark.size()));
+        units.resize(std::min(units.size(), units.find(u'\0')));
+        text = utf8 ? utf16ToUtf8(units) : utf16ToWindows1252(units);
     } else {
-        CTokHelp::unescapeLiteralString(bytes);
+        CTokHelp::trimLeft(value, "(\t\a\r\n ");
+        CTokHelp::trimRightUnescaped(value, ")\t\a\r\n ");
+        return value.starts_with('<') && value.ends_with('>') ? CPdfHelper::StringToHex(value) : value;
     }
-    if (bytes.starts_with(Utf8Mark)) {
-        bytes.erase(0, Utf8Mark.size());
-        return utf8 ? bytes : utf8ToWindows1252(bytes);
-    }
-    if (!bytes.starts_with(Utf16Mark)) return value;
-    std::u16string text = utf16FromBytes(platform::bytesOf(bytes).subspan(Utf16Mark.size()));
-    text.resize(std::min(text.size(), text.find(u'\0')));
-    return utf8 ? utf16ToUtf8(text) : utf16ToWindows1252(text);
+    CTokHelp::trimRight(text, " ");
+    return text;
 }
 
 // The dictionaries that stand side by side in an array.
@@ -57,14 +64,6 @@ std::vector<std::string_view> dictionaries(std::string_view array) {
         }
     }
     return result;
-}
-
-// The bytes of a string as it stands in the file.
-std::string stringBytes(std::string_view text) {
-    if (text.starts_with('<')) return CPdfHelper::StringToHex(text);
-    std::string bytes(CPdfHelper::StripBrackets(text));
-    CTokHelp::unescapeLiteralString(bytes);
-    return bytes;
 }
 }
 

@@ -20,8 +20,9 @@ std::shared_ptr<const CPdfSignedFile::Signature> read(CPdf& pdf, int index) {
         pdf.GetSignatureField(index, static_cast<CPdf::SignatureField>(code), signature.values[code - 1]);
     }
     pdf.GetSignatureField(index, CPdf::NAME, signature.signer, true);
-    for (std::string* name : {&signature.values[CPdf::NAME - 1], &signature.signer})
-        CTokHelp::unescapeLiteralString(*name);
+    for (std::string* text :
+         {&signature.values[CPdf::NAME - 1], &signature.values[CPdf::DATE - 1], &signature.signer})
+        CTokHelp::unescapeLiteralString(*text);
     signature.certificates = pdf.GetSignatureCertificates(index);
     signature.values[CPdf::CERT - 1] = signature.certificates.empty()
                                            ? ""

@@ -8,6 +8,7 @@
 #include "apiext/src/VerificationError.h"
 #include "demail/CordelDemail.h"
 #include "der/Asn1.h"
+#include "der/TextEncoding.h"
 #include "der/TokHelp.h"
 #include "pdf/Pdf.h"
 #include "pdf/PdfError.h"
@@ -51,22 +52,6 @@ CSignatureInfoItem::Type typeOf(const wxString& subFilter) {
     for (const auto& known : types)
         if (subFilter.Lower().Contains(known.name)) return known.type;
     return CSignatureInfoItem::PDF_PKCS7;
-}
-
-// Some programs write fractions of a second or leave the apostrophes out: D:20200615120000.25+0200. The rest
-// of what isn't the standard's is no zone, so the date is local time.
-wxString standardDate(const std::string& text) {
-    const std::string date = CPdfHelper::Convert8824DoubleH(text);
-    constexpr size_t withoutZone = 16;
-    const std::string start = date.substr(0, withoutZone);
-    if (CPdfHelper::IsValidDateString(date) || !CPdfHelper::IsValidDateString(start))
-        return text::fromBytes(date);
-    std::string zone;
-    for (const char c : date.substr(std::min(date.find_first_of("+-Z", withoutZone), date.size())))
-        if (c != '\'') zone += c;
-    if (zone.size() == 3) zone += "00";
-    if (zone.size() == 5) zone = zone.substr(0, 3) + "'" + zone.substr(3) + "'";
-    return text::fromBytes(CPdfHelper::IsValidDateString(start + zone) ? start + zone : start);
 }
 
 bool isSet(const wxDateTime& time) {
@@ -171,9 +156,13 @@ bool CSignatureInfoItem::CheckPerson() const {
     if (m_signerName.empty()) return true;
     if (!m_signer) return false;
     const wxString name = m_signer->getDisplayname();
-    // Signatures of ours carry it in ISO-8859-1, with what that has for other letters.
-    const wxString written = text::fromLatin1(text::latin1(name));
-    return m_signerName.IsSameAs(name, false) || m_signerName.IsSameAs(written, false);
+    // Signatures of ours carry it in ISO-8859-1, with what that has for other letters, others in
+    // PDFDocEncoding. Neither says so, and both were read alike.
+    const auto isWritten = [this](const std::string& bytes) {
+        return m_signerName.IsSameAs(text::fromBytes(bytes), false);
+    };
+    return m_signerName.IsSameAs(name, false) || isWritten(text::latin1(name)) ||
+           isWritten(utf8ToPdfDocEncoding(text::utf8(name)));
 }
 
 size_t CSignatureInfoItem::sizeInReport() const {
@@ -198,7 +187,7 @@ std::shared_ptr<CSignatureInfoItem> CSignatureInfoItem::ofPdf(CPdf& pdf, int ind
     item->m_subFilter = subFilter;
     item->m_reason = entry(CPdf::REASON);
     item->m_location = entry(CPdf::LOCATION);
-    item->m_dateText = standardDate(text::latin1(entry(CPdf::DATE)));
+    item->m_dateText = text::fromBytes(CPdfHelper::StandardDate(text::latin1(entry(CPdf::DATE))));
     item->m_byteRange = entry(CPdf::BYTERANGE);
     item->m_signerContact = entry(CPdf::CONTACTINFO);
     item->m_signerName = entry(CPdf::NAME);

@@ -165,6 +165,21 @@ TEST(SignatureChecks, NameInThePdf) {
     }
 }
 
+// Their only date says that they were made while the certificate was valid.
+TEST(SignatureChecks, DatesAsOtherProgramsWriteThem) {
+    const auto sign = [](const std::string& bytes) {
+        write("pdf.bytes", bytes);
+        openssl({"cms", "-sign", "-binary", "-noattr", "-signer", file("expired.pem"), "-inkey",
+                 file("expired.key"), "-in", file("pdf.bytes"), "-outform", "DER", "-out", file("pdf.cms")});
+        return lab::readFile(file("pdf.cms"));
+    };
+    const time_t tenDaysAgo = time(nullptr) - 10 * 86400;
+    char date[32];
+    strftime(date, sizeof date, "%Y%m%d%H%M%S", gmtime(&tenDaysAgo));
+    for (const auto& form : {std::string("D:") + date + "+0200", date + std::string(".25\\05302:00")})
+        EXPECT_EQ(check(signedPdf("adbe.pkcs7.detached", "/M(" + form + ")", sign)).result, "0") << form;
+}
+
 TEST(SignatureChecks, AllSignaturesOfAPdf) {
     const auto once =
         signedPdf("adbe.pkcs7.detached", "", [](const std::string& bytes) { return cms(bytes); });

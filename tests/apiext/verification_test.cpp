@@ -413,17 +413,33 @@ TEST_F(Verification, PdfsOfOthers) {
 }
 
 TEST_F(Verification, SignersWithOtherLetters) {
-    run({"openssl", "req", "-config", "/dev/null", "-x509", "-nodes", "-utf8", "-newkey", "rsa:2048", "-subj",
-         "/CN=Борис", "-keyout", file("boris.key"), "-out", file("boris.pem")});
-    const std::pair<std::string, uint32_t> names[] = {
-        {utf16("Борис"), 0}, {utf16("Мария"), Error::NAME_WRONG}, {"?????", 0},  // as this server writes it
+    const std::pair<std::string, std::string> signers[] = {
+        {"boris", "Борис"}, {"simon", "Šimon Žák"}, {"ana", "Ana Marković"}, {"peter", "Peter Groß–Gerau"}};
+    for (const auto& [signer, name] : signers)
+        run({"openssl", "req", "-config", "/dev/null", "-x509", "-nodes", "-utf8", "-newkey", "rsa:2048",
+             "-subj", "/CN=" + name, "-keyout", file(signer + ".key"), "-out", file(signer + ".pem")});
+    std::string bare = "\xFE\xFF";
+    for (const wxUniChar c : text::fromUtf8("Ana Marković")) {
+        bare += char(c.GetValue() >> 8);
+        bare += char(c.GetValue() & 0xFF);
+    }
+    const struct {
+        std::string signer, name;
+        uint32_t result;
+    } names[] = {
+        {"boris", utf16("Борис"), 0},
+        {"boris", utf16("Мария"), Error::NAME_WRONG},
+        {"boris", "?????", 0},  // as this server writes it
+        {"peter", "Peter Gro\xDF\x96Gerau", 0},
+        {"simon", "\x97imon \x99\xE1k", 0},  // in PDFDocEncoding
+        {"ana", bare, 0},                    // ends like a blank
     };
-    for (const auto& [name, result] : names) {
-        const std::string pdf =
-            lab::signedPdf("adbe.pkcs7.detached", "/Name(" + name + ")", [](const std::string& bytes) {
-                cms("boris", {}, bytes);
-                return lab::readFile(file("message"));
-            });
+    for (const auto& [signer, name, result] : names) {
+        const std::string pdf = lab::signedPdf("adbe.pkcs7.detached", "/Name(" + name + ")",
+                                               [&, &by = signer](const std::string& bytes) {
+                                                   cms(by, {}, bytes);
+                                                   return lab::readFile(file("message"));
+                                               });
         EXPECT_EQ(checkPdf(pdf) & Error::NAME_WRONG, result | 0x80000000) << name;
     }
 }

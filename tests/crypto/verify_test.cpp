@@ -460,8 +460,11 @@ TEST(Verify, NameOfTheSigner) {
     certificates(R"(
 openssl req -config /dev/null -x509 -nodes -newkey rsa:2048 -keyout person.key -out person.pem \
   -subj '/givenName=Erika/surname=Muster/CN=signing card 7'
+openssl req -config /dev/null -x509 -nodes -utf8 -newkey rsa:2048 -keyout simon.key -out simon.pem \
+  -subj '/CN=Šimon O’Neil'
 )");
     EXPECT_TRUE(V::IsNameEqualToCN(lab::get().der("person"), "Erika Muster"));
+    EXPECT_TRUE(V::IsNameEqualToCN(lab::get().der("simon"), "\x97imon O\x90Neil"));  // in PDFDocEncoding
 }
 
 }

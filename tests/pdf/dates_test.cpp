@@ -42,6 +42,21 @@ TEST(PdfDates, OtherForms) {
     EXPECT_EQ(CPdfHelper::Time2LocaleDateString(1705316400, '.'), "2024.01.15 12:00:00 +01'00'");
 }
 
+TEST(PdfDates, OfOtherPrograms) {
+    const std::pair<const char*, const char*> dates[] = {
+        {"D:20240115120000+01'00'", "D:20240115120000+01'00'"},
+        {"D:20240115120000+0200", "D:20240115120000+02'00'"},
+        {"D:20240115120000-03:30", "D:20240115120000-03'30'"},
+        {"D:20240115120000.25+2'00'", "D:20240115120000"},
+        {"D:20240115120000.123Z", "D:20240115120000Z"},
+        {"20240115120000+01", "D:20240115120000+01"},
+        {"2024", "D:2024"},
+        {"D:20240115120000 UTC", "D:20240115120000"},
+        {"yesterday", "yesterday"},
+    };
+    for (const auto& [date, standard] : dates) EXPECT_EQ(CPdfHelper::StandardDate(date), standard);
+}
+
 TEST(PdfDates, ModificationDateIsReplaced) {
     const std::pair<const char*, const char*> cases[] = {
         {"<</A 1/ModDate(D:2001)/B(x)>>", "<</A 1/ModDate (D:20240115120000+01'00')/B(x)>>"},
