@@ -12,7 +12,15 @@ CPdfObj* CPdf::get_pdf_obj_from_map(int objNum) const {
 
 CPdfObj* CPdf::GetReferencedObj(std::string_view reference) const {
     const auto id = numbers::reference(reference);
-    return id && id->genNumber == 0 ? get_pdf_obj_from_map(id->objNum) : nullptr;
+    CPdfObj* obj = id ? get_pdf_obj_from_map(id->objNum) : nullptr;
+    return obj && obj->GetGenNumber() == id->genNumber ? obj : nullptr;
+}
+
+const CPdfObj* CPdf::FindObj(const numbers::Reference& id) const {
+    const auto reused = m_reused.find(id.objNum);
+    const CPdfObj* obj = reused == m_reused.end() ? get_pdf_obj_from_map(id.objNum) : reused->second.get();
+    if (!obj || obj->GetGenNumber() == 0) return obj;  // some tables call every generation 0
+    return obj->GetGenNumber() == id.genNumber ? obj : nullptr;
 }
 
 CPdfObj* CPdf::GetEntryObj(const CPdfObj* obj, std::string_view key) const {
@@ -20,8 +28,9 @@ CPdfObj* CPdf::GetEntryObj(const CPdfObj* obj, std::string_view key) const {
     return entry ? GetReferencedObj(entry->value) : nullptr;
 }
 
-std::string CPdf::Resolve(std::string value) const {
+std::string CPdf::Resolve(std::string value, Generation generation) const {
     const CPdfObj* holder = GetReferencedObj(value);
+    if (const auto id = numbers::reference(value); id && generation == AnyGeneration) holder = FindObj(*id);
     if (!holder) return value;
     Spend(holder->GetContentLen());
     // Read as if it stood in the entry itself.
@@ -29,9 +38,9 @@ std::string CPdf::Resolve(std::string value) const {
     return entry ? std::move(entry->value) : std::string();
 }
 
-std::string CPdf::ReadValue(const CPdfObj* obj, std::string_view key) const {
+std::string CPdf::ReadValue(const CPdfObj* obj, std::string_view key, Generation generation) const {
     auto entry = ReadDictionaryEntry(obj, key);
-    return entry ? Resolve(std::move(entry->value)) : std::string();
+    return entry ? Resolve(std::move(entry->value), generation) : std::string();
 }
 
 bool CPdf::set_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj) {

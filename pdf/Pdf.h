@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "pdf/ByteStream.h"
+#include "pdf/Numbers.h"
 #include "pdf/PdfBudget.h"
 #include "pdf/PdfObj.h"
 #include "pdf/PdfTrailer.h"
@@ -44,6 +45,13 @@ public:
     CPdfObj* GetReferencedObj(std::string_view reference) const;
     // The object that an entry names; null without such an entry, or when its value stands in it.
     CPdfObj* GetEntryObj(const CPdfObj* obj, std::string_view key) const;
+    // Objects whose number was used before have a generation above 0. Updates write generation 0 alone, so
+    // these are kept apart, and are only read: for signatures, their proofs and attachments.
+    enum Generation { FirstGeneration, AnyGeneration };
+    // The object that a reference names, of any generation.
+    const CPdfObj* FindObj(const numbers::Reference& id) const;
+    // For a document that gets no update: from now on all are found alike.
+    void IncludeReusedObjects() { m_objects.merge(m_reused); }
     // Keeps a present object and returns false.
     bool set_pdf_obj_to_map(int objNum, std::unique_ptr<CPdfObj> obj);
     // Replaces a present object; false when there is none.
@@ -56,9 +64,10 @@ public:
     const ObjectMap& GetObjects() const { return m_objects; }
 
     // What a value stands for: any may be a reference to an object that holds it.
-    std::string Resolve(std::string value) const;
+    std::string Resolve(std::string value, Generation generation = FirstGeneration) const;
     // The resolved value of an entry, empty without one.
-    std::string ReadValue(const CPdfObj* obj, std::string_view key) const;
+    std::string ReadValue(const CPdfObj* obj, std::string_view key,
+                          Generation generation = FirstGeneration) const;
     // Top-level entry, or at any depth; nothing for a null object.
     static std::optional<CPdfDictEntry> ReadDictionaryEntry(const CPdfObj* obj, std::string_view key);
     static std::optional<CPdfDictEntry> ReadDictionaryEntryWithInDict(const CPdfObj* obj,
@@ -199,7 +208,7 @@ public:
     // Names of all fields as plain texts; empty without a form.
     std::set<std::string> GetFieldNames() const;
     // The signature's field.
-    CPdfObj* GetPdfObjBySigIndex(int index);
+    const CPdfObj* GetPdfObjBySigIndex(int index);
     // The signature itself, which several fields may name; null when it is damaged.
     const CPdfObj* GetSignatureDictionary(int index);
     // Some programs show a signature on every page and have a field for each place. Whoever reads all of them
@@ -231,12 +240,12 @@ public:
 private:
     // PdfSignatures.cpp
     struct Signature {
-        CPdfObj* field;
+        const CPdfObj* field;
         int first;                        // the index of the first one with this dictionary
         const CPdfObj* dictionary;        // null when it is damaged
         std::unique_ptr<CPdfObj> direct;  // the dictionary, when it stands in the field
     };
-    std::map<int, CPdfObj*> GetSignatureFields() const;
+    std::map<int, const CPdfObj*> GetSignatureFields() const;
     const std::vector<Signature>& GetSignatures();
     int ReadSignatureValue(int index, std::string& bytes);
 
@@ -267,6 +276,7 @@ private:
 
     // PdfObjects.cpp
     bool RetrieveObjects();
+    void RetrieveReusedObjects();
     bool HoldsUnlistedObjects() const;
     bool NeedsLostObjects() const;
     size_t FindObjectEnd(size_t begin) const;
@@ -276,6 +286,7 @@ private:
     std::string m_content;
     std::string m_fileName;
     ObjectMap m_objects;
+    ObjectMap m_reused;           // of generations above 0; no number stands in both
     std::vector<bool> m_listed;   // object numbers that a section of the file lists, in use or free
     std::set<int> m_lost;         // those whose entry can't be read or leads to another object
     bool m_isIncomplete = false;  // a section that another one names is missing

@@ -207,6 +207,21 @@ bool CPdf::NeedsLostObjects() const {
     return false;
 }
 
+// Updates do without them, so what is wrong with one refuses no document.
+void CPdf::RetrieveReusedObjects() {
+    const std::string_view text = m_content;
+    for (const auto& [objNum, obj] : m_reused) {
+        const size_t begin = obj->GetFromPos();
+        if (numbers::objectHeader(near(text, begin)) != numbers::Reference{objNum, obj->GetGenNumber()})
+            continue;
+        const size_t end = FindObjectEnd(begin);
+        if (end == npos) continue;
+        Spend(end - begin);
+        obj->SetToPos(static_cast<int>(end));
+        obj->SetContentView(text.substr(begin, end - begin));
+    }
+}
+
 // Gives the objects of the stream texts as if they stood in the file.
 bool CPdf::UnpackObjectStream(const CPdfObj& stream) {
     const auto data = ReadStream(stream);

@@ -307,5 +307,7 @@ int CPdf::ReadSections(size_t lastSection) {
     m_lastTrailer.SetSize(size);
     m_newTrailer = m_lastTrailer;
     m_newTrailer.SetPrev(m_lastTrailer.GetStartXRef());
-    return RetrieveObjects() ? 0 : PdfError::damaged;
+    if (!RetrieveObjects()) return PdfError::damaged;
+    RetrieveReusedObjects();
+    return 0;
 }

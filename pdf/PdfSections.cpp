@@ -8,6 +8,7 @@
 
 namespace {
 constexpr int64_t MaxObjNum = 8'388'607;  // what readers must support
+constexpr int64_t MaxGenNumber = 65'535;
 }
 
 // The first registration of a number counts.
@@ -18,18 +19,17 @@ void CPdf::SetPdfObjArrayData(const XRefItem& item) {
     if (m_listed[number]) return;
     m_listed[number] = true;
     if (item.inUse && item.offset < 0) m_lost.insert(static_cast<int>(item.objNum));
-    // Objects of a higher generation are never loaded, nor those that should lie behind the file's end.
-    if (!item.inUse || item.genNumber != 0 || item.offset < 0 ||
+    if (!item.inUse || item.genNumber < 0 || item.genNumber > MaxGenNumber || item.offset < 0 ||
         item.offset >= static_cast<int64_t>(m_content.size()))
         return;
     Spend(2 * sizeof(CPdfObj));
-    const int objNum = static_cast<int>(item.objNum);
-    auto obj = std::make_unique<CPdfObj>(objNum, 0, static_cast<int>(item.offset), -1);
+    const int objNum = static_cast<int>(item.objNum), genNumber = static_cast<int>(item.genNumber);
+    auto obj = std::make_unique<CPdfObj>(objNum, genNumber, static_cast<int>(item.offset), -1);
     obj->ChargeTo(m_budget);
     obj->SetInUse(true);
     obj->SetIsCompressed(item.compressed);
     obj->SetCompressStreamObjNr(item.streamObjNum);
-    m_objects.emplace(objNum, std::move(obj));
+    (genNumber == 0 ? m_objects : m_reused).emplace(objNum, std::move(obj));
 }
 
 // False when the section can't be read, though it is there.

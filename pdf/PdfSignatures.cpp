@@ -68,13 +68,15 @@ std::vector<std::string_view> dictionaries(std::string_view array) {
 }
 
 // By their numbers, signed or not. A field may be its own widget, have widgets of its own below it, or none.
-std::map<int, CPdfObj*> CPdf::GetSignatureFields() const {
-    std::map<int, CPdfObj*> fields;
-    std::vector<CPdfObj*> open;
-    for (const auto& [objNum, obj] : m_objects) {
-        if (ReadValue(obj.get(), "/FT").find("/Sig") == std::string::npos) continue;
-        fields.emplace(objNum, obj.get());
-        open.push_back(obj.get());
+std::map<int, const CPdfObj*> CPdf::GetSignatureFields() const {
+    std::map<int, const CPdfObj*> fields;
+    std::vector<const CPdfObj*> open;
+    for (const ObjectMap* objects : {&m_objects, &m_reused}) {
+        for (const auto& [objNum, obj] : *objects) {
+            if (ReadValue(obj.get(), "/FT", AnyGeneration).find("/Sig") == std::string::npos) continue;
+            fields.emplace(objNum, obj.get());
+            open.push_back(obj.get());
+        }
     }
     // What stands below has the type from above. Without a name it is a place where the field is shown,
     // though some programs put the signature there.
@@ -85,10 +87,10 @@ std::map<int, CPdfObj*> CPdf::GetSignatureFields() const {
         // Thousands of fields could name one large array.
         const CPdfObj* shared = GetEntryObj(parent, "/Kids");
         if (shared && !seen.insert(shared->GetObjNum()).second) continue;
-        const auto kids = numbers::references(ReadValue(parent, "/Kids"));
+        const auto kids = numbers::references(ReadValue(parent, "/Kids", AnyGeneration));
         const bool isSigned = !kids.empty() && parent->ReadDictionaryEntry("/V");
         for (const auto& id : kids) {
-            CPdfObj* kid = get_pdf_obj_from_map(id.objNum);
+            const CPdfObj* kid = FindObj(id);
             if (!kid || !seen.insert(id.objNum).second) continue;
             if (isSigned && !kid->ReadDictionaryEntry("/T")) {
                 fields.erase(id.objNum);
@@ -113,7 +115,7 @@ const std::vector<CPdf::Signature>& CPdf::GetSignatures() {
         if (!isDirect && !(id && IsListed(id->objNum))) continue;  // as good as null
         logger.debug("signature in object ", objNum);
         const int index = static_cast<int>(m_signatures->size());
-        Signature signature{field, index, GetReferencedObj(value->value), nullptr};
+        Signature signature{field, index, id ? FindObj(*id) : nullptr, nullptr};
         if (signature.dictionary) signature.first = first.emplace(signature.dictionary, index).first->second;
         if (isDirect) {
             const size_t length = value->value.size();
@@ -132,7 +134,7 @@ int CPdf::PdfGetNumSignatures() {
     return static_cast<int>(GetSignatures().size());
 }
 
-CPdfObj* CPdf::GetPdfObjBySigIndex(int index) {
+const CPdfObj* CPdf::GetPdfObjBySigIndex(int index) {
     return index >= 0 && index < PdfGetNumSignatures() ? GetSignatures()[index].field : nullptr;
 }
 
@@ -145,7 +147,7 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value,
     const CPdfObj* signature = GetSignatureDictionary(index);
     if (!signature) return PdfError::noSuchSignature;
     Spend(signature->GetContentLen());
-    value = ReadValue(signature, fieldKeys[field - 1]);
+    value = ReadValue(signature, fieldKeys[field - 1], AnyGeneration);
     if (field == CONTENTS) {
         value = CPdfHelper::StripBrackets(value, '<', '>');
     } else if (field != CERT) {
@@ -266,11 +268,11 @@ std::optional<CPdf::SignaturePosition> CPdf::GetSignaturePositions(int index) {
     if (!widget) return std::nullopt;
     if (!widget->ReadDictionaryEntry("/Rect")) {
         // The first counts.
-        const std::string kids = ReadValue(widget, "/Kids");
-        if (const CPdfObj* kid = GetReferencedObj(CPdfHelper::StripBrackets(kids, '[', ']'))) widget = kid;
+        const auto kids = numbers::references(ReadValue(widget, "/Kids", AnyGeneration));
+        if (const CPdfObj* kid = kids.empty() ? nullptr : FindObj(kids[0])) widget = kid;
     }
     SignaturePosition position;
-    if (const auto rect = widget->ReadDictionaryEntry("/Rect")) numbers::array(rect->value, position.rect);
+    numbers::array(ReadValue(widget, "/Rect", AnyGeneration), position.rect);
     const auto page = widget->ReadDictionaryEntry("/P");
     if (const auto id = page ? numbers::reference(page->value) : std::nullopt) {
         position.page = GetPageNoFromObjRef(id->objNum, id->genNumber);
@@ -291,8 +293,11 @@ std::vector<std::string> CPdf::create_vectorlist_of_signatures() const {
 std::set<std::string> CPdf::GetFieldNames() const {
     std::set<std::string> names;
     if (!ReadDictionaryEntry(GetCatalog(), "/AcroForm")) return names;
-    for (const auto& [objNum, obj] : m_objects) {
-        if (std::string name = ReadValue(obj.get(), "/T"); !name.empty()) names.insert(textValue(name));
+    for (const ObjectMap* objects : {&m_objects, &m_reused}) {
+        for (const auto& [objNum, obj] : *objects) {
+            const std::string name = ReadValue(obj.get(), "/T", AnyGeneration);
+            if (!name.empty()) names.insert(textValue(name));
+        }
     }
     return names;
 }
@@ -302,7 +307,7 @@ void CPdf::check_lockstate() {
     // These dictionaries may stand in their parents or be objects of their own.
     const auto read = [this](std::string_view text, std::string_view key) {
         auto entry = CPdfObj::ReadDictionaryEntry2(text, key);
-        return entry ? Resolve(std::move(entry->value)) : std::string();
+        return entry ? Resolve(std::move(entry->value), AnyGeneration) : std::string();
     };
     const auto forbidsChanges = [&](std::string_view reference) {
         const std::string params = read(reference, "/TransformParams");
@@ -322,7 +327,7 @@ void CPdf::check_lockstate() {
         const std::string references = read(dictionary->GetContent(), "/Reference");
         m_locked |= std::ranges::any_of(dictionaries(references), forbidsChanges);
         for (const auto& id : numbers::references(references)) {
-            const CPdfObj* reference = get_pdf_obj_from_map(id.objNum);
+            const CPdfObj* reference = FindObj(id);
             if (!reference) continue;
             Spend(reference->GetContentLen());
             m_locked |= forbidsChanges(reference->GetContent());

@@ -4,6 +4,7 @@
 
 #include <fstream>
 #include <map>
+#include <regex>
 #include <sstream>
 
 #include "pdf/Numbers.h"
@@ -44,6 +45,18 @@ std::string update(std::string file, const std::vector<Changed>& objects, const 
         size = std::max(size, objNum + 1);
     }
     return file + table + trailer(size, "/Prev " + prev + trailerEntries, file.size());
+}
+
+std::string reused(std::string file, const std::vector<int>& objNums) {
+    constexpr size_t lineLength = 20, generationEnd = 15;
+    for (const int objNum : objNums) {
+        const std::regex name("\\b" + std::to_string(objNum) + R"((?:[\s\x00]|%.*\n)+(0)[\s\x00]+(?:obj|R))");
+        const std::string text = file;
+        for (std::sregex_iterator found(text.begin(), text.end(), name), end; found != end; ++found)
+            file[found->position(1)] = '1';
+        file[file.find("0000000000 65535") + objNum * lineLength + generationEnd] = '1';
+    }
+    return file;
 }
 
 std::string onePage() {

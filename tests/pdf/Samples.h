@@ -19,6 +19,8 @@ struct Changed {
 };
 std::string update(std::string file, const std::vector<Changed>& objects,
                    const std::string& trailerEntries = "");
+// The same file when the numbers of these objects were used before: their generation is 1.
+std::string reused(std::string file, const std::vector<int>& objNums);
 // One page, Letter, with a line of text.
 std::string onePage();
 

@@ -6,10 +6,10 @@
 
 namespace {
 // A document with signature fields as objects 3 and on, followed by what they refer to.
-CPdf& open(CPdf& pdf, const std::vector<std::string>& objects) {
+CPdf& open(CPdf& pdf, const std::vector<std::string>& objects, const std::vector<int>& reused = {}) {
     std::vector<std::string> all{"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[4 0 R]/Count 1>>"};
     all.insert(all.end(), objects.begin(), objects.end());
-    EXPECT_EQ(pdf.ParseContent(samples::pdf(all)), 0);
+    EXPECT_EQ(pdf.ParseContent(samples::reused(samples::pdf(all), reused)), 0);
     return pdf;
 }
 
@@ -87,13 +87,17 @@ TEST(PdfSignatures, FindsFieldsAndValuesWhereverTheyStand) {
     };
     for (const auto& [name, objects] : cases) {
         SCOPED_TRACE(name);
-        CPdf pdf;
-        ASSERT_EQ(open(pdf, objects).PdfGetNumSignatures(), 1);
-        std::string reason;
-        EXPECT_EQ(pdf.GetSignatureField(0, CPdf::REASON, reason), 0);
-        EXPECT_EQ(reason, "x");
-        EXPECT_EQ(pdf.GetSignaturePositions(0)->rect[3],
-                  objects.size() > 3 && objects[3].starts_with("<<") ? 4 : 0);
+        std::vector<int> allButThePage{3};
+        for (int objNum = 5; objNum < std::ssize(objects) + 3; ++objNum) allButThePage.push_back(objNum);
+        for (const auto& reused : {std::vector<int>(), allButThePage}) {
+            CPdf pdf;
+            ASSERT_EQ(open(pdf, objects, reused).PdfGetNumSignatures(), 1);
+            std::string reason;
+            EXPECT_EQ(pdf.GetSignatureField(0, CPdf::REASON, reason), 0);
+            EXPECT_EQ(reason, "x");
+            EXPECT_EQ(pdf.GetSignaturePositions(0)->rect[3],
+                      objects.size() > 3 && objects[3].starts_with("<<") ? 4 : 0);
+        }
     }
     for (const char* unsignedField : {"<</FT/Sig/V null>>", "<</FT/Sig/V 99 0 R>>"}) {
         CPdf pdf;
