@@ -13,13 +13,13 @@
 #include "platform/Files.h"
 
 namespace {
-// The dictionary that an entry names. One that stands in the entry becomes an object, and a missing one is
-// made.
+// The dictionary that an entry names. One that stands in the entry becomes an object, and so does one whose
+// number was used before, since updates don't change it. A missing one is made.
 CPdfObj& openDictionary(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::string_view key) {
     const auto entry = parent.ReadDictionaryEntry(key);
     if (CPdfObj* const present = entry ? pdf.GetReferencedObj(entry->value) : nullptr) return *present;
-    const bool isDirect = entry && entry->value.starts_with("<<");
-    CPdfObj& created = update.AddObject(isDirect ? std::string_view(entry->value) : "<<\r\n>>");
+    const std::string text = pdf.ReadValue(&parent, key, CPdf::AnyGeneration);
+    CPdfObj& created = update.AddObject(text.starts_with("<<") ? std::string_view(text) : "<<\r\n>>");
     update.SetEntry(parent, key, concat(created.GetObjNum(), " 0 R"));
     update.Change(parent);
     return created;
@@ -29,7 +29,8 @@ CPdfObj& openDictionary(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::str
 void append(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::string_view key, std::string_view element) {
     const auto entry = parent.ReadDictionaryEntry(key);
     CPdfObj* const holder = entry ? pdf.GetReferencedObj(entry->value) : nullptr;
-    std::string text(holder ? holder->GetContent() : entry ? std::string_view(entry->value) : "[]");
+    std::string text(holder ? holder->GetContent() : pdf.ReadValue(&parent, key, CPdf::AnyGeneration));
+    if (text.empty()) text = "[]";
     text.insert(std::min(text.rfind(']'), text.size()), concat(" ", element));
     if (holder) {
         holder->SetContent(std::move(text));

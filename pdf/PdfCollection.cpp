@@ -34,7 +34,7 @@ public:
             if (const auto value = Inherited(page, key)) m_page.AddDictionaryEntry(key, *value);
         }
         m_page.DeleteDictionaryEntry("/Parent");
-        return NewNumber(page.GetObjNum());
+        return NewNumber(&page);
     }
 
     // A value with the new numbers. What it refers to will be copied.
@@ -50,13 +50,13 @@ public:
 private:
     std::optional<std::string> Inherited(const CPdfObj& page, std::string_view key) const;
     std::string Body(const CPdfObj& obj);
-    int NewNumber(int objNum);
+    int NewNumber(const CPdfObj* obj);
 
     const CPdf& m_source;
     CPdf& m_target;
     const int m_lastObjNum;
     CPdfObj m_page;
-    std::map<int, int> m_numbers;
+    std::map<const CPdfObj*, int> m_numbers;
     std::vector<const CPdfObj*> m_copied;
 };
 
@@ -74,13 +74,13 @@ std::optional<std::string> PageCopier::Inherited(const CPdfObj& page, std::strin
 }
 
 // 0 for what the new document does not have: missing objects, other pages, the old page tree and catalog.
-int PageCopier::NewNumber(int objNum) {
-    if (const auto known = m_numbers.find(objNum); known != m_numbers.end()) return known->second;
-    const CPdfObj* obj = m_source.get_pdf_obj_from_map(objNum);
+int PageCopier::NewNumber(const CPdfObj* obj) {
+    if (const auto known = m_numbers.find(obj); known != m_numbers.end()) return known->second;
     const std::string type = obj ? obj->get_dictionary_type() : "/Catalog";
-    int& number = m_numbers[objNum];
-    if (type != "/Catalog" && type != "/Pages" && (type != "/Page" || objNum == m_page.GetObjNum())) {
-        m_copied.push_back(objNum == m_page.GetObjNum() ? &m_page : obj);
+    const bool isPage = obj && obj->GetObjNum() == m_page.GetObjNum();
+    int& number = m_numbers[obj];
+    if (type != "/Catalog" && type != "/Pages" && (type != "/Page" || isPage)) {
+        m_copied.push_back(isPage ? &m_page : obj);
         number = m_lastObjNum + static_cast<int>(m_copied.size());
     }
     return number;
@@ -99,7 +99,7 @@ std::string PageCopier::Renumber(std::string_view text) {
             length = std::min(text.find_first_of("\r\n"), text.size());
         } else if (CTokHelp::isDigit(text[0])) {
             if (const auto reference = numbers::reference(text)) {
-                const int number = NewNumber(reference->objNum);
+                const int number = NewNumber(m_source.FindObj(*reference));
                 result += number == 0 ? "null" : concat(number, " 0 R");
                 text.remove_prefix(text.find('R') + 1);
                 continue;
@@ -131,6 +131,7 @@ int check(const std::string& outputPath, std::span<const Item> items, CPdf& cove
     for (const Item& item : items) {
         if (item.kind != Item::CoverPage || cover.GetPdfContentLen() > 0) continue;
         if (const int error = cover.Open(item.fileName)) return error;
+        cover.IncludeReusedObjects();
         if (cover.get_IsLinearized()) return PdfError::linearizedCover;
         if (cover.GetPDFVersion() > 1.4F) return PdfError::noCollection;
     }

@@ -48,7 +48,11 @@ TEST(PdfAttach, KeepsFilesWhole) {
         withNames("/Names<</EmbeddedFiles<</Names 6 0 R>>>>", {"[(old) 4 0 R]"}),
         withNames("/Names<</EmbeddedFiles 6 0 R>>", {"<</Kids[7 0 R]>>", leaf}),
     };
-    for (const auto& old : documents) {
+    std::vector<std::string> all(std::begin(documents), std::end(documents));
+    all.push_back(samples::reused(documents[2], {4, 5, 6, 7}));
+    all.push_back(samples::reused(documents[3], {6}));
+    all.push_back(samples::reused(documents[4], {6, 7}));
+    for (const auto& old : all) {
         SCOPED_TRACE(old);
         std::string result;
         ASSERT_EQ(CPdfAttach::AttachFileToPDF(folder.write("in.pdf", old), attached, result), 0);
@@ -105,6 +109,16 @@ TEST(PdfCollection, ShowsTheCoverAndHoldsTheFiles) {
     lab::run({"pdfdetach", "-saveall", "-o", taken.file(""), out});
     EXPECT_EQ(samples::read(taken.file("one (1.pdf")), samples::onePage());
     EXPECT_TRUE(std::filesystem::exists(taken.file("empty.xml")));
+}
+
+TEST(PdfCollection, ObjectsOfTheCoverMayHaveUsedNumbers) {
+    const samples::Folder folder;
+    const std::string cover = folder.write("cover.pdf", coverPage()), out = folder.file("out.pdf");
+    const std::string reused = folder.write("reused.pdf", samples::reused(coverPage(), {3, 5, 6, 7, 9}));
+    ASSERT_EQ(CPdfCollection::CreateCollection(out, std::vector<Item>{{reused, Item::CoverPage, true, ""}}),
+              0);
+    EXPECT_TRUE(lab::pdfSound(out));
+    EXPECT_EQ(samples::Drawing(out), samples::Drawing(cover));
 }
 
 TEST(PdfCollection, StringsOfTheCoverMayBeOpen) {
