@@ -74,8 +74,8 @@ int Store::Open(const std::vector<std::string>& signatureKeys) {
     const auto entry = catalog.ReadDictionaryEntry("/DSS");
     m_dss = entry ? m_pdf.GetReferencedObj(entry->value) : nullptr;
     if (!m_dss) {
-        const bool isDirect = entry && entry->value.starts_with("<<");
-        m_dss = &m_update.AddObject(isDirect ? entry->value : "<<\r\n>>");
+        const std::string text = m_pdf.ReadValue(&catalog, "/DSS", CPdf::AnyGeneration);
+        m_dss = &m_update.AddObject(text.starts_with("<<") ? std::string_view(text) : "<<\r\n>>");
         m_update.SetEntry(catalog, "/DSS", concat(m_dss->GetObjNum(), " 0 R"));
         m_update.Change(catalog);
     }
@@ -83,8 +83,9 @@ int Store::Open(const std::vector<std::string>& signatureKeys) {
 
     if (const auto vri = m_dss->ReadDictionaryEntry("/VRI")) {
         m_vri = m_pdf.GetReferencedObj(vri->value);
-        if (!m_vri && vri->value.starts_with("<<")) {
-            m_vri = &m_update.AddObject(vri->value);
+        const std::string text = m_pdf.ReadValue(m_dss, "/VRI", CPdf::AnyGeneration);
+        if (!m_vri && text.starts_with("<<")) {
+            m_vri = &m_update.AddObject(text);
             m_update.SetEntry(*m_dss, "/VRI", concat(m_vri->GetObjNum(), " 0 R"));
         }
         if (!m_vri) return PdfError::badStore;
@@ -108,12 +109,8 @@ int Store::Open(const std::vector<std::string>& signatureKeys) {
 std::string Store::List(const CPdfObj& dictionary, std::string_view key) const {
     const auto entry = dictionary.ReadDictionaryEntry(key);
     if (!entry) return "[]";
-    if (entry->value.starts_with('[')) return entry->value;
-    const CPdfObj* holder = m_pdf.GetReferencedObj(entry->value);
-    const auto array = holder && CPdfObj::check_object_type(holder->GetContent()) == CPdfObj::Array
-                           ? holder->GetArrayContent()
-                           : std::nullopt;
-    return array ? *array : concat("[", entry->value, "]");
+    std::string list = m_pdf.Resolve(entry->value, CPdf::AnyGeneration);
+    return list.starts_with('[') ? list : concat("[", entry->value, "]");
 }
 
 void Store::AddToList(CPdfObj& dictionary, std::string_view key, const References& added) {
@@ -128,7 +125,7 @@ void Store::AddToSignature(const std::string& key, const Material& added) {
     if (object) {
         m_update.Change(*object);
     } else {
-        direct.SetContent(entry ? entry->value : "<<\r\n>>");
+        direct.SetContent(entry ? m_pdf.Resolve(entry->value, CPdf::AnyGeneration) : "<<\r\n>>");
         object = &direct;
     }
     for (size_t kind = 0; kind < kinds.size(); ++kind) {

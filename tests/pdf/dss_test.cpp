@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <functional>
 
 #include "der/TokHelp.h"
 #include "pdf/Concat.h"
@@ -78,6 +79,7 @@ TEST(PdfDss, ExtendsStoresOfOtherPrograms) {
         std::string dss;                // in the catalog
         std::vector<std::string> more;  // objects from 5 on
         std::string certificates;       // of the signature, afterwards
+        std::function<std::string(const std::string&)> write = [](const std::string& file) { return file; };
     };
     const Case cases[] = {
         {"no store", "", {}, "[ 7 0 R 9 0 R]"},
@@ -89,6 +91,18 @@ TEST(PdfDss, ExtendsStoresOfOtherPrograms) {
          "/DSS<</Certs 5 0 R>>",
          {"[6 0 R]", "null"},
          "[ 6 0 R 9 0 R 11 0 R]"},
+        {"the same without white space",
+         "/DSS<</Certs 5 0 R>>",
+         {"[6 0 R]", "null"},
+         "[ 6 0 R 9 0 R 11 0 R]",
+         [](const std::string& file) { return CTokHelp::replaceAll(file, " obj\n[", "  obj["); }},
+        {"numbers used before",
+         "/DSS 5 0 R",
+         {"<</VRI 6 0 R/Certs 8 0 R>>", "<<" + key + " 7 0 R>>", "<</Cert 8 0 R>>", "[9 0 R]", "null"},
+         "[9 0 R 12 0 R 14 0 R]",
+         [](const std::string& file) {
+             return samples::reused(file, {5, 6, 7, 8});
+         }},
         {"entry present",
          "/DSS 5 0 R",
          {"<</VRI 6 0 R>>", "<<" + key + "<</Cert[7 0 R]>>>>", "null"},
@@ -107,7 +121,7 @@ TEST(PdfDss, ExtendsStoresOfOtherPrograms) {
         std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R" + c.dss + ">>", pages, field,
                                          signature};
         objects.insert(objects.end(), c.more.begin(), c.more.end());
-        const std::string file = folder.write("in.pdf", samples::pdf(objects));
+        const std::string file = folder.write("in.pdf", c.write(samples::pdf(objects)));
         ASSERT_EQ(c_pdf_dss::append_dss(file, file, material(), true), 0);
         EXPECT_TRUE(lab::pdfSound(file));
         const Store store(file);
