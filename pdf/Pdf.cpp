@@ -13,13 +13,13 @@ CPdfObj* CPdf::get_pdf_obj_from_map(int objNum) const {
 CPdfObj* CPdf::GetReferencedObj(std::string_view reference) const {
     const auto id = numbers::reference(reference);
     CPdfObj* obj = id ? get_pdf_obj_from_map(id->objNum) : nullptr;
-    return obj && obj->GetGenNumber() == id->genNumber ? obj : nullptr;
+    return obj && std::max(obj->GetGenNumber(), 0) == id->genNumber ? obj : nullptr;  // -1: not set
 }
 
 const CPdfObj* CPdf::FindObj(const numbers::Reference& id) const {
     const auto reused = m_reused.find(id.objNum);
     const CPdfObj* obj = reused == m_reused.end() ? get_pdf_obj_from_map(id.objNum) : reused->second.get();
-    if (!obj || obj->GetGenNumber() == 0) return obj;  // some tables call every generation 0
+    if (!obj || obj->GetGenNumber() <= 0) return obj;  // some tables call every generation 0
     return obj->GetGenNumber() == id.genNumber ? obj : nullptr;
 }
 

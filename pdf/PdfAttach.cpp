@@ -30,7 +30,7 @@ void append(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::string_view key
     const auto entry = parent.ReadDictionaryEntry(key);
     CPdfObj* const holder = entry ? pdf.GetReferencedObj(entry->value) : nullptr;
     std::string text(holder ? holder->GetContent() : pdf.ReadValue(&parent, key, CPdf::AnyGeneration));
-    if (text.empty()) text = "[]";
+    if (!holder && !text.starts_with('[')) text = "[]";
     text.insert(std::min(text.rfind(']'), text.size()), concat(" ", element));
     if (holder) {
         holder->SetContent(std::move(text));

@@ -41,18 +41,18 @@ TEST(PdfAttach, KeepsFilesWhole) {
     const std::string bytes = std::string("\0\r\n\xFF", 4) + coverPage();
     const std::string attached = folder.write("a(b.TXT", bytes);
     const std::string leaf = "<</Limits[(old)(old)]/Names[(old) 4 0 R]>>";
-    const std::string documents[] = {
+    std::vector<std::string> documents = {
         withNames("", {}),
         withNames("/Names 6 0 R", {"<</Dests 7 0 R>>", "<<>>"}),
         withNames("/Names 6 0 R", {"<</EmbeddedFiles 7 0 R>>", "<</Names[(old) 4 0 R]>>"}),
+        withNames("/Names<</EmbeddedFiles<</Names null>>>>", {}),
         withNames("/Names<</EmbeddedFiles<</Names 6 0 R>>>>", {"[(old) 4 0 R]"}),
         withNames("/Names<</EmbeddedFiles 6 0 R>>", {"<</Kids[7 0 R]>>", leaf}),
     };
-    std::vector<std::string> all(std::begin(documents), std::end(documents));
-    all.push_back(samples::reused(documents[2], {4, 5, 6, 7}));
-    all.push_back(samples::reused(documents[3], {6}));
-    all.push_back(samples::reused(documents[4], {6, 7}));
-    for (const auto& old : all) {
+    documents.push_back(samples::reused(documents[2], {4, 5, 6, 7}));
+    documents.push_back(samples::reused(documents[4], {6}));
+    documents.push_back(samples::reused(documents[5], {6, 7}));
+    for (const auto& old : documents) {
         SCOPED_TRACE(old);
         std::string result;
         ASSERT_EQ(CPdfAttach::AttachFileToPDF(folder.write("in.pdf", old), attached, result), 0);
