@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
+
+#include "der/TokHelp.h"
 #include "pdf/Concat.h"
 #include "pdf/Pdf.h"
+#include "tests/lab/Lab.h"
 #include "tests/pdf/Samples.h"
 
 namespace {
@@ -103,6 +107,17 @@ TEST(PdfSignatures, FindsFieldsAndValuesWhereverTheyStand) {
         CPdf pdf;
         EXPECT_EQ(open(pdf, {unsignedField, page}).PdfGetNumSignatures(), 0) << unsignedField;
     }
+}
+
+TEST(PdfSignatures, ManyReusedObjectsMayHaveOpenStrings) {
+    std::string file = samples::pdf(std::vector<std::string>(20'000, "<</A(x>>"));
+    file = CTokHelp::replaceAll(CTokHelp::replaceAll(file, " 0 obj", " 1 obj"), "00000 n", "00001 n");
+    file = samples::update(file, {{1, "<</Type/Catalog/Pages 2 0 R>>"}, {2, "<</Type/Pages/Kids[]>>"}});
+    const std::clock_t start = std::clock();
+    CPdf pdf;
+    EXPECT_EQ(pdf.ParseContent(file), 0);
+    EXPECT_EQ(pdf.PdfGetNumSignatures(), 0);
+    EXPECT_LT(std::clock() - start, lab::second);
 }
 
 TEST(PdfSignatures, ReadsTheSignatureValue) {
