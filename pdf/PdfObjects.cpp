@@ -125,7 +125,8 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
 bool CPdf::RetrieveObjects() {
     const std::string_view text = m_content;
     std::set<int> streams;
-    for (const auto& [objNum, obj] : m_objects) m_places.push_back(obj->GetFromPos());
+    for (const ObjectMap* objects : {&m_objects, &m_reused})
+        for (const auto& [objNum, obj] : *objects) m_places.push_back(obj->GetFromPos());
     std::ranges::sort(m_places);
     for (const auto& [objNum, obj] : m_objects) {
         if (!obj->IsInUse() || objNum <= 0) continue;
