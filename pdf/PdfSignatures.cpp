@@ -41,8 +41,9 @@ std::string textValue(std::string value, bool utf8 = false) {
         units.resize(std::min(units.size(), units.find(u'\0')));
         text = utf8 ? utf16ToUtf8(units) : utf16ToWindows1252(units);
     } else {
-        CTokHelp::trimLeft(value, "(\t\a\r\n ");
-        CTokHelp::trimRightUnescaped(value, ")\t\a\r\n ");
+        value = CPdfHelper::StripBrackets(value);
+        CTokHelp::trimLeft(value, "\t\a\r\n ");
+        CTokHelp::trimRightUnescaped(value, "\t\a\r\n ");
         return value.starts_with('<') && value.ends_with('>') ? CPdfHelper::StringToHex(value) : value;
     }
     CTokHelp::trimRight(text, " ");
@@ -147,7 +148,16 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value,
     const CPdfObj* signature = GetSignatureDictionary(index);
     if (!signature) return PdfError::noSuchSignature;
     Spend(signature->GetContentLen());
-    value = ReadValue(signature, fieldKeys[field - 1], AnyGeneration);
+    const std::string_view key = fieldKeys[field - 1];
+    value = ReadValue(signature, key, AnyGeneration);
+    if (value.starts_with('(')) {  // others don't escape pairs of parentheses
+        const auto entry = signature->ReadDictionaryEntry(key);
+        const auto id = numbers::reference(entry->value);
+        const size_t begin = entry->valueEnd - entry->value.size();
+        const auto whole =
+            CPdfHelper::ReadString(id ? FindObj(*id)->GetBody() : signature->GetHead().substr(begin));
+        if (whole) value = *whole;
+    }
     if (field == CONTENTS) {
         value = CPdfHelper::StripBrackets(value, '<', '>');
     } else if (field != CERT) {

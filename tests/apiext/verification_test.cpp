@@ -413,8 +413,11 @@ TEST_F(Verification, PdfsOfOthers) {
 }
 
 TEST_F(Verification, SignersWithOtherLetters) {
-    const std::pair<std::string, std::string> signers[] = {
-        {"boris", "Борис"}, {"simon", "Šimon Žák"}, {"ana", "Ana Marković"}, {"peter", "Peter Groß–Gerau"}};
+    const std::pair<std::string, std::string> signers[] = {{"boris", "Борис"},
+                                                           {"simon", "Šimon Žák"},
+                                                           {"ana", "Ana Marković"},
+                                                           {"peter", "Peter Groß–Gerau"},
+                                                           {"max", "Max (IT) Muster (Bonn)"}};
     for (const auto& [signer, name] : signers)
         run({"openssl", "req", "-config", "/dev/null", "-x509", "-nodes", "-utf8", "-newkey", "rsa:2048",
              "-subj", "/CN=" + name, "-keyout", file(signer + ".key"), "-out", file(signer + ".pem")});
@@ -433,6 +436,7 @@ TEST_F(Verification, SignersWithOtherLetters) {
         {"peter", "Peter Gro\xDF\x96Gerau", 0},
         {"simon", "\x97imon \x99\xE1k", 0},  // in PDFDocEncoding
         {"ana", bare, 0},                    // ends like a blank
+        {"max", "Max (IT) Muster (Bonn)", 0},
     };
     for (const auto& [signer, name, result] : names) {
         const std::string pdf = lab::signedPdf("adbe.pkcs7.detached", "/Name(" + name + ")",
