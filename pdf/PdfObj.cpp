@@ -10,12 +10,14 @@ constexpr std::string_view LineEnds = "\r\n";
 
 // Where the stream data of an object begin: behind ">>", "stream" and its line end. npos without stream.
 size_t streamData(std::string_view text) {
-    for (size_t pos = text.find("stream"); pos != text.npos; pos = text.find("stream", pos + 1)) {
-        const size_t before = pos == 0 ? text.npos : text.find_last_not_of(numbers::Space, pos - 1);
-        if (before == text.npos || before == 0 || text.substr(before - 1, 2) != ">>") continue;
-        return std::min(text.find_first_not_of(LineEnds, pos + 6), text.size());
-    }
-    return text.npos;
+    if (text.find("stream") == text.npos) return text.npos;
+    const size_t end = CPdfObj::GetDictionaryEnd(text);
+    if (end == text.npos) return text.npos;
+    std::string_view rest = text.substr(end);
+    numbers::skipSpace(rest);
+    if (!rest.starts_with("stream")) return text.npos;
+    rest.remove_prefix(6);
+    return std::min(text.find_first_not_of(LineEnds, text.size() - rest.size()), text.size());
 }
 
 std::string_view withoutStream(std::string_view text) {
@@ -80,8 +82,9 @@ std::optional<CPdfDictEntry> CPdfObj::ReadDictionaryEntry(std::string_view key, 
 
 bool CPdfObj::AddDictionaryEntry(std::string_view entry) {
     std::string text(GetContent());
-    const size_t end = withoutStream(text).rfind(">>");
-    if (end == text.npos || end == 0) return false;
+    size_t end = GetDictionaryEnd(text);
+    if (end == text.npos) return false;
+    end -= 2;
     text.insert(end, entry);
     if (!entry.empty() && LineEnds.find(entry.back()) == LineEnds.npos)
         text.insert(end + entry.size(), LineEnds);

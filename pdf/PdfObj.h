@@ -91,6 +91,8 @@ public:
     static std::optional<CPdfDictEntry> ReadDictionaryEntry2(std::string_view text, std::string_view key) {
         return ReadDictionaryEntry2(text, key, SearchOptions{});
     }
+    // Behind the dictionary that a text or the text of an object begins with; npos without one that ends.
+    static size_t GetDictionaryEnd(std::string_view text);
     // The entry that begins at the offset or behind it, of any key. To walk through a dictionary, go on at
     // valueEnd; nothing comes before its end.
     static std::optional<CPdfNamedEntry> ReadNextDictionaryEntry(std::string_view text, size_t from = 0);

@@ -59,6 +59,7 @@ public:
 
     std::optional<CPdfDictEntry> find(std::string_view key, const CPdfObj::SearchOptions& options);
     std::optional<CPdfNamedEntry> next(size_t pos) const;
+    size_t dictionaryEnd() const;
 
 private:
     bool at(size_t pos, char c) const { return pos < m_text.size() && m_text[pos] == c; }
@@ -284,6 +285,13 @@ std::optional<CPdfDictEntry> Search::find(std::string_view key, const CPdfObj::S
     return std::nullopt;
 }
 
+size_t Search::dictionaryEnd() const {
+    size_t pos = 0;
+    while (at(pos, '%') || (pos < m_text.size() && !CTokHelp::isDelimiter(m_text[pos])))
+        pos = at(pos, '%') ? skipComment(pos) : pos + 1;
+    return at(pos, '<') && at(pos + 1, '<') ? skipNested(pos, '<', '>') : npos;
+}
+
 std::optional<CPdfNamedEntry> Search::next(size_t pos) const {
     while (pos < m_text.size() && m_text[pos] != '/') {
         if (m_text[pos] == '>') return std::nullopt;
@@ -299,6 +307,10 @@ std::optional<CPdfNamedEntry> Search::next(size_t pos) const {
     }
     return CPdfNamedEntry{{std::string(value->text), pos, value->end}, std::string(slice(pos, end))};
 }
+}
+
+size_t CPdfObj::GetDictionaryEnd(std::string_view text) {
+    return Search(text).dictionaryEnd();
 }
 
 std::optional<CPdfNamedEntry> CPdfObj::ReadNextDictionaryEntry(std::string_view text, size_t from) {

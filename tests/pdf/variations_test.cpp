@@ -54,7 +54,7 @@ private:
 };
 
 std::string Writer::space(bool isNeeded) {
-    static const Texts comments{"%(endobj [\r", "%/Type /X <<\r\n", "%) ]\n"};
+    static const Texts comments{"%(endobj [\r", "%/Type /X <<\r\n", "%) ]>>\n"};
     static const Texts spaces{" ", "\n", "\r\n", "\t", "\r", "  ", std::string(1, '\0')};
     if (below(8) == 0) return anyOf(comments);
     return isNeeded || isOften() ? anyOf(spaces) : "";
@@ -72,9 +72,9 @@ std::string Writer::join(const Texts& words) {
 }
 
 std::string Writer::text() {
-    static const Texts words{"a",     "endobj",  "9 0 obj", "endstream", "xref", "trailer", "null",
-                             "/Type", "/Annots", "/Kids",   "1 0 R",     "<",    ">",       "<<",
-                             ">>",    "[",       "]",       "%",         "\\(",  "\\)",     "\\\\"};
+    static const Texts words{"a",     "endobj",  "9 0 obj", "endstream", "stream", "xref", "trailer", "null",
+                             "/Type", "/Annots", "/Kids",   "1 0 R",     "<",      ">",    "<<",      ">>",
+                             "[",     "]",       "%",       "\\(",       "\\)",    "\\\\"};
     std::string result = "(";
     for (int i = below(6); i > 0; --i) {
         result += (below(5) == 0 ? text() : anyOf(words)) + anyOf({"", " ", "\n", "\r"});
