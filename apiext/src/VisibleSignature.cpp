@@ -32,11 +32,13 @@ wxString dateText(const CSignatureFormFieldElement& element, const wxDateTime& s
 }
 
 // A file that names another encoding than its own brings UTF-8. "Maß®" only looks like it, and no page could
-// show what it would be.
+// show any of what it would be.
 wxString ownText(const wxString& content) {
-    const auto unknown = [](const wxString& text) { return std::ranges::count(text::latin1(text), '?'); };
     const wxString decoded = DecodeFromUTF8(content);
-    return unknown(decoded) > unknown(content) ? content : decoded;
+    const bool isLikely = std::any_of(decoded.begin(), decoded.end(), [](wxUniChar c) {
+        return c.GetValue() >= 0x800 || (c.GetValue() >= 0x80 && text::latin1(c) != "?");
+    });
+    return isLikely ? decoded : content;
 }
 
 wxString lineText(const CSignatureFormFieldElement& element, const CSignatureDescriptor& descriptor,

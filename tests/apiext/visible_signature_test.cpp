@@ -46,6 +46,7 @@ TEST(VisibleSignature, FillsInThePlaceholders) {
         {"SIG:TIME", "", 0, "SIG:TIME"},
         {"Maß®", "", 0, "Maß®"},  // in UTF-8, since it could be that
         {"Å½ile?", "", 0, "\x8Eile?"},
+        {"fÃ¼r 5 Î©", "", 0, "f\xFCr 5 ?"},
     };
     CSignatureFormField fields;
     for (const auto& line : lines) {
