@@ -148,6 +148,12 @@ protected:
 }
 
 // At the start of the server. A wrong password doesn't mend itself.
+TEST(RemoteSignCodes, HaveWordsOnlyWhenTheyAreKnown) {
+    EXPECT_EQ(CRemoteSignSignMode::decode("no such mode"), CRemoteSignSignMode::Unknown);
+    EXPECT_EQ(CRemoteSignSignMode::encode(CRemoteSignSignMode::Unknown), "?");
+    EXPECT_EQ(CRemoteSignSignMode::encode(4), "");
+}
+
 TEST_F(RemoteSign, AutoStartWaitsForAServiceThatIsAway) {
     auto& config = Settings(*m_core);
     auto& service = *config.GetRemoteSignDescriptor();

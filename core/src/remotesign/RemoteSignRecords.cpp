@@ -13,12 +13,13 @@ const Keywords certTypes{{{CRemoteSignCertType::Unknown, "?"},
                           {CRemoteSignCertType::Qualified, "QUALFIED"}},
                          CRemoteSignCertType::Unknown,
                          ""};
-const Keywords signModes{{{0, "DEFAULT"},
+const Keywords signModes{{{CRemoteSignSignMode::Unknown, "?"},
+                          {0, "DEFAULT"},
                           {CRemoteSignCertType::Base, "BASE"},
                           {CRemoteSignCertType::Advanced, "ADVANCED"},
                           {CRemoteSignCertType::Qualified, "QUALIFIED"}},
                          CRemoteSignSignMode::Unknown,
-                         "?"};
+                         ""};
 const Keywords processModes{
     {{CRemoteSignProcessMode::Document, "DOCU"}, {CRemoteSignProcessMode::Hash, "HASH"}},
     CRemoteSignProcessMode::Unknown,
