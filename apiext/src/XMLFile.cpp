@@ -74,7 +74,7 @@ private:
     // What stands in CDATA is whole, and white space around it is layout.
     static void startData(void* self) {
         auto& builder = *static_cast<TreeBuilder*>(self);
-        if (builder.m_text.find_first_not_of(blanks) == std::string::npos && builder.m_dataEnd == 0)
+        if (builder.m_dataEnd == 0 && builder.m_text.find_first_not_of(blanks) == std::string::npos)
             builder.m_text.clear();
     }
     static void endData(void* self) {

@@ -124,4 +124,9 @@ TEST(FileSignSettings, FileOverridesWhatItNames) {
         for (int i = 0; i < depth; ++i) nested += "</a>";
         EXPECT_EQ(read(nested + "</signaturesettings>", settings), depth < 1000) << depth;
     }
+    std::string sections = "<signaturesettings>";
+    for (int i = 0; i < 200'000; ++i) sections += "<![CDATA[ ]]>";
+    const std::clock_t begin = std::clock();
+    EXPECT_TRUE(read(sections + "</signaturesettings>", settings));
+    EXPECT_LT(std::clock() - begin, lab::second);
 }
