@@ -57,8 +57,9 @@ int64_t CPKCS7SSL::GetSigningTime(ByteView message, bool& fromTimestamp) {
     const auto isTrusted = [](ByteView token, platform::FileTime when) {
         const auto authorities = CCertInfo::authorities();
         const platform::Bytes authority = GetSignerCertEx(token, 0);
+        if (!platform::isTrusted(authority, when, authorities, true)) return false;
         const auto revoked = platform::revocationOf(authority, authorities).since;
-        return !(revoked && *revoked < when) && platform::isTrusted(authority, when, authorities, true);
+        return !revoked || *revoked >= when;
     };
     const int64_t stamped = GetStampedTime(read->signers[0], isTrusted);
     fromTimestamp = stamped != 0;

@@ -417,7 +417,8 @@ TEST_F(Verification, SignersWithOtherLetters) {
                                                            {"simon", "Šimon Žák"},
                                                            {"ana", "Ana Marković"},
                                                            {"peter", "Peter Groß–Gerau"},
-                                                           {"max", "Max (IT) Muster (Bonn)"}};
+                                                           {"max", "Max (IT) Muster (Bonn)"},
+                                                           {"dvorak", "Šimon Dvořák"}};
     for (const auto& [signer, name] : signers)
         run({"openssl", "req", "-config", "/dev/null", "-x509", "-nodes", "-utf8", "-newkey", "rsa:2048",
              "-subj", "/CN=" + name, "-keyout", file(signer + ".key"), "-out", file(signer + ".pem")});
@@ -437,6 +438,7 @@ TEST_F(Verification, SignersWithOtherLetters) {
         {"simon", "\x97imon \x99\xE1k", 0},  // in PDFDocEncoding
         {"ana", bare, 0},                    // ends like a blank
         {"max", "Max (IT) Muster (Bonn)", 0},
+        {"dvorak", utf16("Šimon Dvorák"), 0},  // as this server writes it
     };
     for (const auto& [signer, name, result] : names) {
         const std::string pdf = lab::signedPdf("adbe.pkcs7.detached", "/Name(" + name + ")",
