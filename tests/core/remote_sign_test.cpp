@@ -11,6 +11,8 @@
 #include "core/src/config/Configuration.h"
 #include "core/src/core/RemoteSignAccount.h"
 #include "core/src/engines/BaseEngine.h"
+#include "core/src/engines/filestore/FilestoreEngine.h"
+#include "core/src/engines/filestore/FilestoreWorker.h"
 #include "core/src/remotesign/IRemoteSignConnector.h"
 #include "core/src/signing/RemoteSigner.h"
 #include "core/src/vocabulary/Msg.h"
@@ -281,6 +283,55 @@ TEST_F(RemoteSign, DocumentsWaitForTheirFolder) {
             EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/a.pdf")) << m_result.message;
             fs::remove(m_home / "out/a.pdf");
         }
+}
+
+// The server was killed while it deleted what had led to the signature, and a client has the document.
+TEST_F(RemoteSign, WhatWasDeliveredBeforeAKillIsNotSignedAgain) {
+    const fs::path in = m_home / "in", kept = m_home / "kept", document = in / "a.pdf";
+    for (const char* folder : {"in", "out", "err", "kept"}) fs::create_directory(m_home / folder);
+    auto& settings = *Settings(*m_core).GetFilestoreProperties();
+    settings.SetInputdir(Path("in"));
+    settings.SetOutputdir(Path("out"));
+    settings.SetErrordir(Path("err"));
+    settings.SetBackupDocuments(false);
+    const auto scan = [&] {
+        FilestoreEngine engine;
+        ASSERT_EQ(engine.Initialize(m_core.get()), EngineSuccess);
+        ASSERT_EQ(engine.Start(true, {}), EngineSuccess);
+        FilestoreWorker::Settings folder;
+        folder.input = in;
+        folder.batchSize = 1;
+        FilestoreWorker(engine, BlockedFolders(*m_core, in, m_home / "out"), folder).Scan();
+    };
+    struct Killer : ILogTarget {
+        std::function<void()> act;
+        void Initialize(IEngineHost*) override {}
+        void LogEvent(event::Severity, event::Module, const wxString&, const wxString& message) override {
+            if (message.StartsWith(CMsg::Text(msg::TaskDoneIn).BeforeFirst('%'))) act();
+        }
+    } killer;
+    killer.act = [&] {
+        for (const auto& file : fs::directory_iterator(in)) {
+            const std::string name = file.path().filename();
+            if (name == ".unfinished")  // which is rewritten in place
+                fs::copy_file(file, kept / name);
+            else if (!name.ends_with(".prepared"))
+                fs::create_hard_link(file, kept / name);
+        }
+    };
+    lab::writeFile(document, platform::bytesOf(lab::onePagePdf("a")));
+    m_core->RegisterEventLogger(&killer);
+    scan();
+    m_core->UnregisterEventLogger(&killer);
+    ASSERT_TRUE(fs::remove(m_home / "out/a.pdf"));
+    ASSERT_TRUE(fs::exists(kept / "a.pdf"));
+    fs::remove_all(in);
+    fs::rename(kept, in);
+
+    const std::string asked = Requests();
+    scan();
+    EXPECT_EQ(Requests(), asked);
+    for (const char* folder : {"in", "out", "err"}) EXPECT_TRUE(fs::is_empty(m_home / folder)) << folder;
 }
 
 TEST_F(RemoteSign, WaitingForASignerNeedsNoRoom) {

@@ -209,6 +209,7 @@ SigningOutcome RemoteSigner::Place(CTaskDescriptor& task, RemoteSignDocument& do
                                    SignResultDescriptor& result, int elapsed) {
     StagedDocument& staged = document.signedCopy;
     staged.onPlaced = [&] {
+        if (task.afterPlaced) task.afterPlaced();
         m_core.LogEvent(event::Success, event::Signature, staged.source,
                         CMsg::Format(msg::TaskDoneIn, elapsed));
     };

@@ -130,6 +130,8 @@ public:
     wxString token;
     // Told of the signed copy before that takes its place.
     std::function<void(const platform::Path&)> beforePlaced;
+    // When it has it, and the document could still be signed once more by what its steps have left.
+    std::function<void()> afterPlaced;
 
     void setDocumentFile(const wxString& path) { document.processFilename(path); }
     // The provider's number of the digest algorithm, -1 for none or an unknown one.

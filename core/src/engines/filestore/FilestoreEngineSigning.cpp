@@ -232,13 +232,11 @@ void FilestoreEngine::SignRemotely(FilestoreBatch& batch, Document& document) {
         output.root = m_output;
         Note(batch);
     };
+    task.afterPlaced = [&] { SetDelivered(batch, document); };
     SignResultDescriptor result;
     SignRemote(&task, &result);
     document.result = result.result;
-    if (result.signedFile.empty())
-        document.outputs.clear();
-    else
-        SetDelivered(batch, document);
+    if (result.signedFile.empty()) document.outputs.clear();
     if (result.result != AwaitsSigner && result.result != LeftInPlace) return;
     LetWait(document.arrived, false);
     document.result = LeftInPlace;
