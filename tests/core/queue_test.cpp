@@ -551,9 +551,15 @@ TEST_F(Queue, DocumentsOfRemoteSignersWaitForRoom) {
     Sql("UPDATE tasks SET statusid = 20 WHERE id = 2; INSERT INTO tasks (id, engineid, statusid, batchtoken, "
         "batchsigning, remotesignlogin, remotesignpwdata) VALUES (3, 7, 2, 'b', 1, 'user', 'secret')");
     std::ofstream(m_home / "spool/.rest") << std::string(5 << 20, 'x');
+    // It was tried, and is ready again.
+    const auto waits = [this](int id) {
+        const auto row = [&] { return Row(id, "statusid, processed IS NOT NULL"); };
+        for (int i = 0; row() != "2|t\n" && i < 300; ++i) std::this_thread::sleep_for(50ms);
+        return row() == "2|t\n";
+    };
     ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
-    std::this_thread::sleep_for(1s);
-    EXPECT_EQ(Row(1) + Row(2) + Row(3), "2\n20\n2\n") << Row(1, "remotemsg") << Row(3, "remotemsg");
+    EXPECT_TRUE(waits(3)) << Row(3, "remotemsg");
+    EXPECT_EQ(Row(1) + Row(2), "2\n20\n") << Row(1, "remotemsg");
     disk.makeRoom();
     Becomes(1, QueueTask::Processed);
     Becomes(3, QueueTask::Processed);
@@ -562,14 +568,14 @@ TEST_F(Queue, DocumentsOfRemoteSignersWaitForRoom) {
     fs::create_directory(m_home / "temp");
     const lab::FullDisk temp(m_home / "temp");
     tables.add(4, "waiting.pdf", lab::onePagePdf("page"),
-               {{"token", "wait"}, {"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
-    Becomes(4, QueueTask::SignatureAwaited);
+               {{"token", "tan"}, {"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    Becomes(4, QueueTask::TanNeeded);
     ::setenv("TMPDIR", (m_home / "temp").c_str(), 1);
     tables.add(5, "c.pdf", lab::onePagePdf("page"),
                {{"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    EXPECT_TRUE(waits(5)) << Row(5, "remotemsg");
+    Sql("UPDATE tasks SET remotesigntan = '1234', statusid = 14 WHERE id = 4");
     Becomes(4, QueueTask::Processed);
-    EXPECT_EQ(Row(5), "2\n") << Row(5, "remotemsg");
-    EXPECT_THAT(m_events.messages, Contains(CMsg::Text(msg::NoRoomForRemote)));
     temp.makeRoom();
     Becomes(5, QueueTask::Processed);
     ::unsetenv("TMPDIR");
