@@ -850,6 +850,26 @@ TEST_F(Queue, WhatFindsNoRoomForItsRemoteSignatureIsSignedAnewAfterAPause) {
     EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool/a.pdf"));
 }
 
+// The signer is asked once more, and nobody asks for what he has confirmed before.
+TEST_F(Queue, WhatAClientTakesIsPreparedAnew) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    tables.add(1, "a.pdf", lab::onePagePdf("page"),
+               {{"token", "tan"}, {"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
+    std::string process;
+    for (const bool isTaken : {true, false}) {
+        Becomes(1, QueueTask::TanNeeded);
+        EXPECT_NE(Row(1, "remotesignprocessid"), std::exchange(process, Row(1, "remotesignprocessid")));
+        if (isTaken)
+            for (const fs::path& copy : platform::hiddenFiles(m_home / "spool", ".prepared"))
+                fs::remove(copy);
+        Sql("UPDATE tasks SET remotesigntan = '1234', statusid = 14");
+    }
+    Becomes(1, QueueTask::Processed);
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool/a.pdf"));
+}
+
 // It isn't taken for withdrawn, so its signer's word still counts.
 TEST_F(Queue, WhatAKilledServerWasReplacingComesBack) {
     const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});

@@ -250,34 +250,49 @@ TEST_F(RemoteSign, SignatureIsFetchedAgainWhenItGotLost) {
     EXPECT_EQ(FilesInSpool(), 1u);
 }
 
-// A client takes the target folder away in the middle. Only what has a process can be fetched later.
-TEST_F(RemoteSign, DocumentsWaitForTheirFolder) {
+// A client takes the target folder away in the middle, or what is hidden there or beside the document. Only
+// what has a process can be fetched later, and only while its prepared copy is there.
+TEST_F(RemoteSign, DocumentsWaitForWhatClientsTake) {
     const struct {
         std::string token;
         bool isSynchronous;
         int result;
     } services[] = {{"once", false, LeftInPlace}, {"", true, LeftInPlace}, {"", false, AwaitsSigner}};
+    const auto takeFolder = [&] { fs::rename(m_home / "out", m_home / "taken"); };
+    const auto takeHidden = [&](const char* folder) {
+        return [folder = m_home / folder] {
+            for (const fs::path& file : platform::hiddenFiles(folder, "")) fs::remove(file);
+        };
+    };
+    const struct {
+        unsigned moment;
+        std::function<void()> act;
+        bool isPrepared;
+    } clients[] = {{msg::RemotePrepared, takeFolder, true},
+                   {msg::RemoteInserted, takeFolder, true},
+                   {msg::RemotePrepared, takeHidden("spool"), false},
+                   {msg::RemoteInserted, takeHidden("out"), true}};
     for (const auto& [token, isSynchronous, result] : services)
-        for (const unsigned moment : {msg::RemotePrepared, msg::RemoteInserted}) {
+        for (const auto& [moment, act, isPrepared] : clients) {
             SCOPED_TRACE(token + " " + std::to_string(isSynchronous) + " " + std::to_string(moment));
             Restart(Remote::SWISSCOM);
             m_core->SetRemoteSignSynchronRequest(isSynchronous);
-            fs::create_directory(m_home / "out");
+            fs::create_directories(m_home / "out");
             CTaskDescriptor task = Task("a.pdf", token);
             task.document.setDestdir(Path("out"));
             task.setDocumentFile(Path("spool/a.pdf"));
             Colleague client;
             client.event = CMsg::Text(moment);
-            client.act = [&] { fs::rename(m_home / "out", m_home / "taken"); };
+            client.act = act;
             m_core->RegisterEventLogger(&client);
             m_result = {};
             EXPECT_NE(m_engine->SignRemote(&task, &m_result), EngineNotRunning);
             m_core->UnregisterEventLogger(&client);
-            EXPECT_EQ(m_result.result, result) << m_result.message;
+            EXPECT_EQ(m_result.result, isPrepared ? result : int(LeftInPlace)) << m_result.message;
             EXPECT_THAT(m_events.Take(), Not(Contains(CMsg::Text(msg::DiskFull))));
 
             fs::remove_all(m_home / "taken");
-            fs::create_directory(m_home / "out");
+            fs::create_directories(m_home / "out");
             for (int step = 0; step < 2 && m_result.result != Signed; ++step)
                 m_engine->SignRemote(&task, &(m_result = {}));
             EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "out/a.pdf")) << m_result.message;

@@ -80,6 +80,11 @@ bool IsSignedByNamed(const RemoteSignDocument& document, const CRemoteSignResult
     return named.empty() || CordelCrypto::CPKCS7::GetSignerCertEx(signature, 0) == named;
 }
 
+// While its folder is there.
+bool IsGone(const platform::TargetFile& file) {
+    return file && !platform::fileFacts(file.path()) && errno == ENOENT;
+}
+
 // How to prove the certificate when its authority is gone, where the service tells.
 CDSSCertItemList ValidationData(const CRemoteSignResult& reply) {
     CDSSCertItemList items;
@@ -322,11 +327,17 @@ int CRemoteSignProcessor::Finish(Step& step) {
         if (std::exchange(m_toldProblem, message) != message)
             m_core->LogEvent(event::Error, event::Signature,
                              step.documents.front().task.document.getDestdir(), CMsg::Text(message));
-        if (!CanFetchLater(step.input.signprocessid)) return EngineFatal;
+    } else {
+        m_toldProblem = 0;
+    }
+    const bool canFetchLater = CanFetchLater(step.input.signprocessid);
+    if (canFetchLater && (step.folderProblem || step.hasLostSigned)) {
         step.result.FetchLater();
         return EngineSuccess;
     }
-    m_toldProblem = 0;
+    // In a batch the others have their signatures.
+    if (step.folderProblem || (!step.isBatch && (step.hasLostSigned || step.hasLostPrepared)))
+        return EngineFatal;
     if (anyComplete) return EngineSuccess;
     step.result.errorCode = step.documents.front().errorCode;
     step.result.message = step.documents.front().errorDescr;
@@ -345,10 +356,12 @@ bool CRemoteSignProcessor::Complete(Step& step, const CRemoteSignResItem& signat
     const platform::TargetFile place = copy.Open();
     const wxString file = text::fromBytes(place.path().native());
     const auto prepared = document.dialogue ? document.dialogue->ReadPrepared(document.Open()) : std::nullopt;
+    const bool isWritten =
+        signature.errorcode == 0 && prepared && platform::writeFile(place.path(), *prepared);
     CSignatureStatus status(Connector::Failed, CMsg::Text(msg::RemoteWithoutSignature), 0);
     if (signature.errorcode != 0)
         status = {signature.errorcode, signature.errormessage, 0};
-    else if (!prepared || !platform::writeFile(place.path(), *prepared))
+    else if (!isWritten)
         status.setErrorDescription(CMsg::Text(msg::RemoteNoLongerPrepared));
     else if (!signature.signdata.empty())
         status = provider->SignDocumentRemoteComplete(file, signature.signdata,
@@ -368,6 +381,10 @@ bool CRemoteSignProcessor::Complete(Step& step, const CRemoteSignResItem& signat
     if (status.wasSuccesful()) {
         document.signedCopy = std::move(copy);
         return true;
+    }
+    if (!signature.signdata.empty()) {
+        step.hasLostPrepared |= document.dialogue && !prepared && IsGone(document.Open());
+        step.hasLostSigned |= isWritten && IsGone(place);
     }
     copy.Drop();
     if (prepared && !signature.signdata.empty() && !filing::CanWrite(place, prepared->size()))

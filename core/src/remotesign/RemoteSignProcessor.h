@@ -18,8 +18,8 @@ public:
     // The documents have their signatures when the answer is EngineSuccess and the state RemoteComplete; in a
     // batch some may carry an error instead. Then the caller ends the dialogue with Discard. A step that
     // fails with the state RemoteWaiting can be repeated. EngineNotRunning: the engine stops, and nobody has
-    // been asked for anything. EngineFatal: the target folder takes nothing now, and the signature can't be
-    // fetched later.
+    // been asked for anything. EngineFatal: the signature has no place to go, since the target folder takes
+    // nothing now or a client has taken a copy, and can't be fetched later. The document isn't to blame.
     int Sign(std::vector<RemoteSignDocument>& documents, bool isBatch, const CTaskDescriptor& task,
              CRemoteSignTaskDescriptor& remoteTask, SignResultDescriptor& result);
     // A service that signs at once keeps no process that could be asked again.
@@ -36,6 +36,8 @@ private:
         CRemoteSignResult reply;
         bool asksSigner = false;
         int folderProblem = 0;  // why a signed document can't be written
+        // Taken by clients who fetch hidden files, too.
+        bool hasLostPrepared = false, hasLostSigned = false;
     };
     using Request = int (IRemoteSignConnector::*)(const CRemoteSignInput&, CRemoteSignResult&);
 

@@ -69,7 +69,10 @@ SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescript
     const int answer =
         m_processor ? m_processor->Sign(documents, false, task, remoteTask, result) : int(EngineUnsupported);
     if (answer == EngineNotRunning) return {EngineNotRunning, LeftInPlace};
-    if (answer == EngineFatal) return Stay(result);
+    if (answer == EngineFatal) {
+        remoteTask.step = CRemoteSignTaskDescriptor::PROCESS_SIGN;  // which comes next
+        return Stay(result);
+    }
     if (answer != EngineSuccess) return Fail(task.document.getSourcefile(), result);
     if (result.remoteState == RemoteComplete) {
         const SigningOutcome placed = Place(task, documents[0], result, MillisecondsSince(started));

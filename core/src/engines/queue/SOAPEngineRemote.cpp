@@ -90,6 +90,12 @@ void CSOAPEngine::EndStep(const wxString& file, SignResultDescriptor& result) {
 }
 
 int CSOAPEngine::ReportStep(const QueueTask& row, const SignResultDescriptor& result) {
+    if (result.result == LeftInPlace && row.remote.IsFirst() && row.statusBefore != QueueTask::Ready) {
+        // Signed anew: after a kill nobody may ask for the old signature.
+        m_database->UpdateDocuStatusSetProcess(row.id, QueueTask::Ready, row.remote, {});
+        m_database->UpdateDocuClearTAN(row.id);
+        return QueueTask::Ready;
+    }
     if (result.result == LeftInPlace) {
         // The service may have got the TAN without an answer reaching us, so it is asked first.
         const int status =
