@@ -60,9 +60,11 @@ const wxString nasty = wxString::FromUTF8("Pr√ºfung 'x'; DROP TABLE events; -- ‚
 TEST_F(LogTargets, EventsReachPostgresEvenWhenItWasAway) {
     lab::Postgres postgres;
     postgres.sql(
-        "CREATE TABLE events (tstamp timestamp, moduleid int, severityid smallint, msg text, file text)");
+        "CREATE TABLE events (tstamp timestamp, moduleid int, severityid smallint CHECK (severityid < 4), "
+        "msg text, file text)");
     UseDatabase(postgres.dsn(), postgres.user, postgres.password);
     auto target = Open(CConfiguration::DATABASE);
+    target->LogEvent(event::Fatal, event::Signature, "", "refused, and holds up no other");
     target->LogEvent(event::Error, event::Signature, "/in/a.pdf", nasty);
     const auto rows = [&](const std::string& expected) {
         std::string found;

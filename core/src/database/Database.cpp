@@ -75,6 +75,11 @@ bool IsOutOfTime(const std::exception& error) {
     return state == "HYT00" || state == "57014" || IsLocked(error);  // PostgreSQL has states of its own
 }
 
+bool IsRefused(const std::exception& error) {
+    const std::string state = StateOf(error);
+    return state.starts_with("22") || state.starts_with("23");
+}
+
 long long Integer(const Row& row, const std::string& column, long long missing) {
     const auto& value = row.at(column);
     return value ? std::strtoll(value->c_str(), nullptr, 10) : missing;

@@ -29,6 +29,8 @@ std::string ErrorText(const std::exception& error);
 bool IsAway(const std::exception& error);
 // Whether a statement took too long, as for a row that somebody has locked. Others may go on.
 bool IsOutOfTime(const std::exception& error);
+// Whether its tables never take these values. Not every driver tells.
+bool IsRefused(const std::exception& error);
 
 // What a query found, by the names of its columns; nothing for NULL. Drivers write numbers as text, too.
 using Row = std::map<std::string, std::optional<std::string>>;

@@ -51,6 +51,10 @@ bool CDatabaseLogger::Write(const Entry& entry) {
             Insert(entry);  // the database may just have come back
             return true;
         }
+        if (m_isRefused) {
+            m_isWaiting = false;  // so that the next reason is told, too
+            return true;
+        }
         if (!Wait(pauseBetweenAttempts)) return false;
     }
 }
@@ -67,6 +71,7 @@ bool CDatabaseLogger::Insert(const Entry& entry) {
         m_isWaiting = false;
         return true;
     } catch (const std::exception& error) {
+        m_isRefused = database::IsRefused(error);
         if (!std::exchange(m_isWaiting, true))
             logger.error("Database record could not be inserted: ", database::ErrorText(error));
         return false;

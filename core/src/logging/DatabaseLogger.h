@@ -11,7 +11,8 @@ class Connection;
 
 // Writes each event as a row of the table `events`, which must exist:
 //     tstamp (text or timestamp), moduleid, severityid, msg, file
-// While the database takes none, as when it is away, full or locked, events wait.
+// While the database takes none, as when it is away, full or locked, events wait. One that it refuses is
+// lost.
 class CDatabaseLogger : public QueuedLogTarget {
 public:
     CDatabaseLogger();
@@ -24,5 +25,5 @@ private:
     bool Insert(const Entry& entry);
 
     std::unique_ptr<database::Connection> m_database;
-    bool m_isWaiting = false;
+    bool m_isWaiting = false, m_isRefused = false;
 };
