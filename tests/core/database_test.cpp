@@ -8,7 +8,7 @@
 
 using namespace std::chrono_literals;
 
-TEST(Database, ReadsWholeNumbersOfAllTypes) {
+TEST(Database, ReadsValuesOfAllTypes) {
     const lab::Postgres postgres;
     database::Connection connection(postgres.dsn(), postgres.user, postgres.password);
     const long long expected[] = {1, -2, 5'000'000'000, 4, 5, 6, 7, -1, 1};
@@ -16,7 +16,8 @@ TEST(Database, ReadsWholeNumbersOfAllTypes) {
     connection.Query(
         "SELECT CAST(1 AS smallint) AS a, -2 AS b, 5000000000 AS c, CAST(4 AS numeric) AS d, "
         "CAST(5 AS double precision) AS e, CAST('6' AS text) AS f, CAST(7 AS numeric(5, 0)) AS g, "
-        "CAST(NULL AS int) AS h, true AS i, 'a' || repeat('ł', 5000) AS long",
+        "CAST(NULL AS int) AS h, true AS i, 'a' || repeat('ł', 5000) AS long, CAST('ü ' AS char(5)) AS "
+        "\"PADDED\", CAST('' AS char(5)) AS blank, CAST('a ' AS varchar(5)) AS short",
         {}, [&](const database::Row& row) {
             ++rows;
             for (size_t i = 0; i < std::size(expected); ++i)
@@ -24,6 +25,9 @@ TEST(Database, ReadsWholeNumbersOfAllTypes) {
             EXPECT_EQ(database::Text(row, "f"), "6");
             EXPECT_EQ(database::Text(row, "h"), "");
             EXPECT_EQ(database::Text(row, "long"), "a" + wxString(wxUniChar(0x142), 5000));
+            EXPECT_EQ(database::Text(row, "padded"), wxString(wxUniChar(0xFC)));
+            EXPECT_EQ(database::Text(row, "blank"), "");
+            EXPECT_EQ(database::Text(row, "short"), "a ");
         });
     EXPECT_EQ(rows, 1);
 

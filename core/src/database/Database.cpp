@@ -7,6 +7,7 @@
 
 #include "apiext/src/Text.h"
 #include "core/src/database/AbandonableThread.h"
+#include "der/TokHelp.h"
 #include "platform/Log.h"
 
 namespace text = cordelapi::text;
@@ -138,33 +139,43 @@ void Check(SQLRETURN answer, SQLHSTMT statement) {
     if (!SQL_SUCCEEDED(answer)) throw soci::odbc_soci_error(SQL_HANDLE_STMT, statement, "reading a result");
 }
 
-std::vector<std::string> ColumnsOf(SQLHSTMT statement) {
+struct Column {
+    std::string name;
+    bool isPadded;  // with blanks, up to its length
+};
+
+std::vector<Column> ColumnsOf(SQLHSTMT statement) {
     SQLSMALLINT count = 0;
     Check(::SQLNumResultCols(statement, &count), statement);
-    std::vector<std::string> names;
+    std::vector<Column> columns;
     for (SQLSMALLINT column = 1; column <= count; ++column) {
         SQLCHAR name[128];
-        Check(::SQLDescribeColA(statement, SQLUSMALLINT(column), name, sizeof name, nullptr, nullptr, nullptr,
+        SQLSMALLINT type = 0;
+        Check(::SQLDescribeColA(statement, SQLUSMALLINT(column), name, sizeof name, nullptr, &type, nullptr,
                                 nullptr, nullptr),
               statement);
-        names.emplace_back(reinterpret_cast<const char*>(name));
+        // Some databases answer them in capitals.
+        columns.push_back(
+            {CTokHelp::toLower(reinterpret_cast<const char*>(name)), type == SQL_CHAR || type == SQL_WCHAR});
     }
-    return names;
+    return columns;
 }
 
-std::optional<std::string> Read(SQLHSTMT statement, size_t column) {
+std::optional<std::string> Read(SQLHSTMT statement, size_t column, bool isPadded) {
     std::string value;
     for (;;) {
         char part[4096];
         SQLLEN length = 0;
         const SQLRETURN answer =
             ::SQLGetData(statement, SQLUSMALLINT(column), SQL_C_CHAR, part, sizeof part, &length);
-        if (answer == SQL_NO_DATA) return value;
+        if (answer == SQL_NO_DATA) break;
         Check(answer, statement);
         if (length == SQL_NULL_DATA) return {};
         value += part;
-        if (answer == SQL_SUCCESS) return value;
+        if (answer == SQL_SUCCESS) break;
     }
+    if (isPadded) value.erase(value.find_last_not_of(' ') + 1);
+    return value;
 }
 
 }
@@ -227,12 +238,13 @@ public:
         Prepare(statement, text, values);
         statement.execute();
         const SQLHSTMT result = HandleOf(statement);
-        const std::vector<std::string> columns = ColumnsOf(result);
+        const std::vector<Column> columns = ColumnsOf(result);
         std::vector<Row> rows;
         for (SQLRETURN answer; (answer = ::SQLFetch(result)) != SQL_NO_DATA;) {
             Check(answer, result);
             Row& row = rows.emplace_back();
-            for (size_t i = 0; i < columns.size(); ++i) row[columns[i]] = Read(result, i + 1);
+            for (size_t i = 0; i < columns.size(); ++i)
+                row[columns[i].name] = Read(result, i + 1, columns[i].isPadded);
         }
         return rows;
     }

@@ -32,7 +32,8 @@ bool IsOutOfTime(const std::exception& error);
 // Whether its tables never take these values. Not every driver tells.
 bool IsRefused(const std::exception& error);
 
-// What a query found, by the names of its columns; nothing for NULL. Drivers write numbers as text, too.
+// What a query found, by the names of its columns in small letters; nothing for NULL. Drivers write numbers
+// as text, too.
 using Row = std::map<std::string, std::optional<std::string>>;
 // NULL gives `missing` or an empty text.
 long long Integer(const Row& row, const std::string& column, long long missing = 0);
