@@ -79,7 +79,7 @@ void putBack(const Path& file, uint64_t inode) {
     if (file == hidden) name = name.substr(1, name.size() - 1 - endingOf(inode).size());
     const Path kept = shortName(name);
     const std::string other = kept.stem().native() + "-" + std::to_string(inode) + kept.extension().native();
-    if (!moveNoReplace(hidden, folder / name)) moveNoReplace(hidden, folder / other);
+    if (!moveNoReplace(hidden, folder / name) && errno == EEXIST) moveNoReplace(hidden, folder / other);
 }
 
 void putBackHidden(const Path& folder) {

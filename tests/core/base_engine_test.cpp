@@ -527,6 +527,28 @@ TEST_F(BaseEngine, StopEndsTheWaitForABlockedTarget) {
 }
 
 // A scan of many pages takes its time.
+// On network shares the old file steps aside first, and the share may be away before it is back.
+TEST_F(BaseEngine, WhatIsHiddenAfterAFailureComesBack) {
+    ASSERT_EQ(Start(), EngineSuccess);
+    const fs::path file = m_home / "in/a.pdf";
+    CTaskDescriptor task = Task("a.pdf", lab::onePagePdf("page"));
+    task.document.setDestdir(Path("in"));
+    task.setDocumentFile(Path("in/a.pdf"));
+    Colleague away, back;
+    away.event = CMsg::Format(msg::PlacingCopy, 1, 5);
+    away.act = [&] {
+        fs::rename(file, platform::hiddenName(file, platform::fileFacts(file)->inode));
+        fs::create_directory(file);
+    };
+    back.event = CMsg::Text(msg::CopyNotPlaced);
+    back.act = [&] { fs::remove(file); };
+    for (Colleague* one : {&away, &back}) m_core->RegisterEventLogger(one);
+    EXPECT_EQ(Sign(std::move(task)), EngineSuccess);
+    for (Colleague* one : {&away, &back}) m_core->UnregisterEventLogger(one);
+    EXPECT_TRUE(lab::pdfSignaturesValid(file));
+    EXPECT_THAT(platform::hiddenFiles(m_home / "in", ""), IsEmpty());
+}
+
 TEST_F(BaseEngine, StopEndsAConversion) {
     m_modes->SetImageMode(Modes::CONVERT_IMAGE);
     ASSERT_EQ(Start(), EngineSuccess);

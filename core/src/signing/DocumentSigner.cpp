@@ -1,5 +1,6 @@
 #include "core/src/signing/DocumentSigner.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "apiext/src/FileHash.h"
@@ -44,6 +45,15 @@ int ProcessingModeOf(const CSignatureDescriptor& settings) {
     if (settings.isTiffEmbeddedSignature()) return SignedInTiff;
     if (settings.isTimestampedSignature()) return TimestampedApart;
     return settings.isEnvelopedSignature() ? SignedEnveloped : SignedDetached;
+}
+
+// Whether its share can't be reached now. A folder that somebody has deleted or closed doesn't come back by
+// itself.
+bool IsAway(const StagedDocument& staged) {
+    const platform::TargetFile copy = staged.Open();
+    if (copy && platform::fileFacts(copy.path())) return false;
+    const int lasting[] = {ENOENT, ENOTDIR, EACCES, EPERM, ELOOP};
+    return std::ranges::find(lasting, errno) == std::end(lasting);
 }
 
 }
@@ -297,6 +307,8 @@ SigningOutcome DocumentSigner::MoveIntoPlace(const StagedDocument& staged) {
     for (int attempt = 1;; ++attempt) {
         const platform::TargetFile copy = staged.Open();
         const platform::Path to = copy.beside(name);
+        // Its share may have gone away when the old file was out of the way.
+        if (attempt > 1) platform::putBackIfMissing(to);
         if (!staged.IsCurrent()) {
             m_core.LogEvent(event::Info, event::Signature, source, CMsg::Text(msg::DocumentLocked));
             return {EngineFatal, LeftInPlace};
@@ -315,7 +327,9 @@ SigningOutcome DocumentSigner::MoveIntoPlace(const StagedDocument& staged) {
             m_core.LogEvent(severity, event::Signature, target, CMsg::Text(msg::OldTargetNotDeleted));
         m_core.LogEvent(severity, event::Signature, source, CMsg::Text(msg::CopyNotPlaced));
         if (isLast) break;
-        if (!m_progress.WaitWhileRunning(attempt)) return {EngineNotRunning, LeftInPlace};
+        do {
+            if (!m_progress.WaitWhileRunning(attempt)) return {EngineNotRunning, LeftInPlace};
+        } while (IsAway(staged));
     }
     ++m_progress.failed;
     return {EngineUnsupported, Failed};

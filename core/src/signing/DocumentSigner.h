@@ -43,8 +43,9 @@ public:
     SigningOutcome SignStaged(SigningSession& session, CTaskDescriptor& task, const Settings& prepared,
                               SignResultDescriptor& result, StagedDocument& staged);
     SigningOutcome Place(StagedDocument& staged, SignResultDescriptor& result);
-    // Replaces the target. One that is signed in its own place keeps its
-    // access rights. LeftInPlace: that document has changed since it was opened, or the engine stops.
+    // Replaces the target, also when its share goes away meanwhile and comes back. One that is signed in its
+    // own place keeps its access rights. LeftInPlace: that document has changed since it was opened, or the
+    // engine stops.
     SigningOutcome MoveIntoPlace(const StagedDocument& staged);
 
     // What signing consists of, for signatures that others make. An outcome means that the document ends
