@@ -31,11 +31,15 @@ TEST(Database, ReadsValuesOfAllTypes) {
         });
     EXPECT_EQ(rows, 1);
 
-    try {
-        connection.Execute("INSERT INTO nowhere VALUES (:key)", {"secret key"});
-        FAIL();
-    } catch (const std::exception& error) {
-        EXPECT_EQ(database::ErrorText(error).find("secret"), std::string::npos) << database::ErrorText(error);
+    postgres.sql("CREATE TABLE keys (key text CHECK (key = ''))");
+    for (const std::string table : {"nowhere", "keys"}) {
+        try {
+            connection.Execute("INSERT INTO " + table + " VALUES (:key)", {"secret key"});
+            FAIL();
+        } catch (const std::exception& error) {
+            const std::string told = database::ErrorText(error);
+            EXPECT_EQ(told.find("secret"), std::string::npos) << told;
+        }
     }
 }
 

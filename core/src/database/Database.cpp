@@ -38,7 +38,8 @@ std::string ConnectionText(const wxString& dsn, const wxString& user, const wxSt
 
 std::string ErrorText(const std::exception& error) {
     const auto* known = dynamic_cast<const soci::soci_error*>(&error);
-    return known ? known->get_error_message() : error.what();
+    const std::string text = known ? known->get_error_message() : error.what();
+    return text.substr(0, text.find('\n'));  // more lines may show the row
 }
 
 namespace {
