@@ -82,9 +82,13 @@ void putBack(const Path& file, uint64_t inode) {
     if (!moveNoReplace(hidden, folder / name) && errno == EEXIST) moveNoReplace(hidden, folder / other);
 }
 
-void putBackHidden(const Path& folder) {
-    for (const Path& hidden : hiddenFiles(folder, hiddenEnding))
-        if (wasHiddenByUs(hidden)) putBack(hidden, inodeIn(hidden));
+void putBackHidden(const Path& folder, const std::function<bool(const FileFacts&)>& isWanted) {
+    for (const Path& hidden : hiddenFiles(folder, hiddenEnding)) {
+        auto facts = fileFacts(hidden);
+        if (!facts || !wasHiddenByUs(hidden)) continue;
+        facts->inode = inodeIn(hidden);
+        if (!isWanted || isWanted(*facts)) putBack(hidden, facts->inode);
+    }
 }
 
 void putBackIfMissing(const Path& file) {

@@ -812,7 +812,14 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     spool(inode + "-1", "9");
     // On SMB the index is hidden while the rest of it takes its place.
     fs::rename(m_home / "index/in/b.txt", platform::hiddenName(m_home / "index/in/b.txt", facts.inode));
+    // Older versions have left it so after its documents were signed.
+    WritePdfs("in/", {"10"});
+    Write("index/in/c.txt", KofaxEntry("Five", 1, "10"));
+    const uint64_t old = platform::fileFacts(m_home / "index/in/c.txt")->inode;
+    fs::rename(m_home / "index/in/c.txt", platform::hiddenName(m_home / "index/in/c.txt", old));
     engine.Look();
+    EXPECT_TRUE(fs::remove(platform::hiddenName(m_home / "index/in/c.txt", old)));
+    EXPECT_TRUE(fs::remove(m_home / "in/10.pdf"));
     EXPECT_FALSE(fs::exists(platform::hiddenName(m_home / "index/in/b.txt", facts.inode)));
     EXPECT_THAT(Files("index/spool"), IsEmpty());
     EXPECT_EQ(Files("index/out").size(), before + 2);

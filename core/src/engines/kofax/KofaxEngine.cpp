@@ -70,7 +70,6 @@ void CKofaxEngine::Prepare() {
     if (now < m_next) return;
     m_next = now + std::chrono::seconds(m_settings->GetIdxPriority());
     platform::SyncTogether together;
-    platform::putBackHidden(m_indexes);  // or what was spooled of it would count as taken out
     PublishSpooled();
     std::erase_if(m_known, [](const auto& entry) { return !platform::fileFacts(entry.first); });
     for (const Path& file : FilesIn(m_indexes, GetSettings().indexExtension)) {
@@ -166,6 +165,12 @@ void CKofaxEngine::Publish(const Path& hidden) {
 void CKofaxEngine::PublishSpooled() {
     const std::vector<Path> files = platform::hiddenFiles(GetSettings().indexInput, spooledEnding);
     if (files.empty()) return;
+    // An index that was hidden just then would count as taken out. Others have been read to their end: older
+    // versions have left them.
+    platform::putBackHidden(m_indexes, [&](const platform::FileFacts& index) {
+        return std::ranges::any_of(
+            files, [&](const Path& file) { return file.native().ends_with(HiddenEnding(index)); });
+    });
     std::set<std::string> unread;  // the endings of what will be spooled anew
     for (const Path& index : FilesIn(m_indexes, GetSettings().indexExtension))
         if (const auto facts = platform::fileFacts(index)) unread.insert(HiddenEnding(*facts));
