@@ -280,11 +280,13 @@ TEST(Road, DocumentsWaitWhileTheDiskIsFull) {
     const lab::FullDisk disk(server.path("out"));
     if (!disk) GTEST_SKIP() << "needs a disk of its own";
     const auto names = dropMany(server, 3);
+    server.drop("large.txt", std::string(2'200'000, 'x'));  // more than half of the disk
     server.start();
     EXPECT_TRUE(server.says("The disk of the output folder is full")) << server.output();
     EXPECT_THAT(server.files("error"), IsEmpty());
     disk.makeRoom();
     EXPECT_TRUE(server.finishes()) << server.output();
+    EXPECT_EQ(fs::remove(server.path("out/large.txt")) + fs::remove(server.path("out/large.txt.p7s")), 2);
     server.stop(SIGTERM);
     expectAllSigned(server, names);
 }

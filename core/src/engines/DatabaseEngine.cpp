@@ -52,7 +52,7 @@ bool DatabaseEngine::HasRoom(const Path& file, const Size& size) const {
     if (!IsRemoteSigning()) return filing::CanWrite(place, size.all);
     // The signed copies must find some here, too, when their signers have confirmed.
     return RemoteSignDocument::HasRoom(place, size.all, size.largest) &&
-           (filing::HasRoom(file.parent_path(), size.all) || platform::fail(ENOSPC));
+           (filing::HasRoom(file.parent_path(), 2 * size.all) || platform::fail(ENOSPC));
 }
 
 bool DatabaseEngine::IsWaiting(const Path& file, bool needsRoom) {

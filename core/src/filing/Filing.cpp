@@ -84,7 +84,12 @@ bool filing::HasRoom(const platform::Path& folder, uint64_t size) {
     std::error_code away;
     const auto space = std::filesystem::space(folder, away);
     // Some network file systems don't tell, which looks like no size at all.
-    return !away && (space.capacity == 0 || space.available >= 2 * size + signatures);
+    return !away && (space.capacity == 0 || space.available >= size + signatures);
+}
+
+bool filing::AreOnOneDisk(const platform::Path& folder, const platform::Path& other) {
+    const auto one = platform::fileFacts(folder / "."), another = platform::fileFacts(other / ".");
+    return one && another && one->device == another->device;
 }
 
 bool filing::CanWrite(const platform::TargetFile& place, uint64_t size) {

@@ -22,6 +22,8 @@ platform::Path FolderOf(const wxString& setting);
 bool IsWritableFolder(const platform::Path& folder);
 // For documents of this size and their signatures.
 bool HasRoom(const platform::Path& folder, uint64_t size);
+// So that files in one of these folders take room from the other.
+bool AreOnOneDisk(const platform::Path& folder, const platform::Path& other);
 
 // "name (2).pdf"
 platform::Path Numbered(platform::Path file, int number);

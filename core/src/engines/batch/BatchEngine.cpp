@@ -171,7 +171,8 @@ void CBatchEngine::ProcessIndex(const Path& file) {
         batch.documents, [&](const BatchDocument& document) { return !named.insert(document.file).second; }));
     const bool isInvalid = read == Index::Invalid;
     if (!IsDue(batch, read == Index::Whole)) return;
-    if (const bool isFull = !filing::HasRoom(m_kind.output, SizeOf(batch));
+    const bool sharesDisk = m_kind.makesBackups && filing::AreOnOneDisk(m_kind.backup, m_kind.output);
+    if (const bool isFull = !filing::HasRoom(m_kind.output, SizeOf(batch) * (sharesDisk ? 2 : 1));
         isFull || read == Index::Nothing) {
         if (IsNews(file))
             Log(event::Warning, batch, CMsg::Text(isFull ? msg::DiskFull : msg::IndexIncomplete));

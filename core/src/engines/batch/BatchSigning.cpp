@@ -139,7 +139,7 @@ bool CBatchEngine::IsToBlame(const BatchDocument& document) {
     const uint64_t size = document.used.facts ? document.used.facts->size : 0;
     const CTaskDescriptor task = TaskFor(document.file);
     const Path place = text::path(task.document.getDestfile());
-    if (filing::HasRoom(m_kind.output, size) &&
+    if (filing::HasRoom(m_kind.output, 2 * size) &&
         filing::CreatePath(*GetCore(), task.document.getDestdir(), task.document.getPathoffset()) &&
         filing::CanWrite({m_kind.output, place}, size))
         return true;

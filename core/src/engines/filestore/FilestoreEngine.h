@@ -98,7 +98,8 @@ private:
     void LetWait(const platform::Path& file, bool busy);
     // Why no signed document of this size can be written, as a message; 0 when it can.
     unsigned OutputProblem(uint64_t size) const;
-    bool WaitsForOutput(const platform::Path& file, uint64_t size);  // until that is solved
+    // Until that is solved.
+    bool WaitsForOutput(const platform::Path& file, uint64_t size, bool hasFailed = false);
     bool WaitsForFolder(const CTaskDescriptor& task, const platform::Path& file, uint64_t size);
     bool Review(const wxString& document, const FilestoreBatch& batch);
     using Document = FilestoreBatch::Document;

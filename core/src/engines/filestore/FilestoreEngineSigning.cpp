@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/Review.h"
@@ -126,13 +127,18 @@ void FilestoreEngine::SignDocument(const Path& file, FilestoreBatch& batch) {
         FileDocuments(batch);
 }
 
-bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size) {
-    const bool isRemote = IsRemoteSigning() && TypeOf(text::fromPath(file.filename().native())) == FilePdf;
+bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size, bool hasFailed) {
+    const bool isPdf = TypeOf(text::fromPath(file.filename().native())) == FilePdf;
+    const bool isRemote = IsRemoteSigning() && isPdf;
     // One that is prepared asks for room when it is signed.
     if (isRemote && IsPrepared(file)) return false;
     const bool canPrepare = !isRemote || RemoteSignDocument::HasRoom({m_input, file}, size, size);
     if (canPrepare) m_toldOfRoom = false;
-    if (canPrepare && !OutputProblem(size)) return false;
+    // Remote signatures and proof are added to a PDF by writing it once more.
+    const bool isWrittenTwice = hasFailed || isRemote ||
+                                (isPdf && GetCore()->GetSignatureProvider()->IsAddDSSInformationToPDF()) ||
+                                (m_settings->IsBackupDocuments() && filing::AreOnOneDisk(m_backup, m_output));
+    if (canPrepare && !OutputProblem(isWrittenTwice ? 2 * size : size)) return false;
     if (OutputProblem(0)) return true;  // for all of them, which the next scan tells
     if (canPrepare || !std::exchange(m_toldOfRoom, true))
         GetCore()->LogEvent(event::Error, event::Signature, text::fromPath(file.native()),
@@ -155,7 +161,7 @@ bool FilestoreEngine::WaitsForFolder(const CTaskDescriptor& task, const Path& fi
 
 bool FilestoreEngine::HasToWait(const Document& document) {
     const uint64_t size = document.GetSource().opened().size;
-    return WaitsForOutput(document.arrived, size) || !platform::canOpenFiles() ||
+    return WaitsForOutput(document.arrived, size, true) || !platform::canOpenFiles() ||
            WaitsForFolder(document.task, document.arrived, size);
 }
 
