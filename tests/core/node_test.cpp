@@ -114,16 +114,27 @@ TEST_F(Node, PathsThatLeadNowhereFail) {
     Add(3, m_home / "link/a.pdf");
     Add(4, m_home / "share/new/a.pdf");
     Add(5, "");
+    // A folder may be a link, a document may not. None leads to the server's own keys.
+    fs::create_symlink(m_home / "real/a.pdf", m_home / "b.pdf");
+    fs::create_symlink(lab::get().store(), m_home / "store");
+    fs::create_symlink(m_home / "unmounted", m_home / "volume");
+    const fs::path key = *fs::directory_iterator(m_home / "store/MY");
+    Add(6, m_home / "b.pdf");
+    Add(7, key);
+    Add(8, m_home / "link/../real/a.pdf");
+    Add(9, m_home / "volume/a.pdf");
     ASSERT_NO_FATAL_FAILURE(Serve());
-    Become("44414");
+    Become("443144441");
     std::this_thread::sleep_for(3s);
     const auto messages = m_events.messages;
-    for (int id = 1; id <= 5; ++id)
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "real/a.pdf", 1));
+    EXPECT_FALSE(fs::exists(key.string() + ".p7s"));
+    for (int id = 1; id <= 9; ++id)
         EXPECT_LE(std::ranges::count(messages, CMsg::Format(msg::TaskReceived, "Finance(north)", id)), 1);
-    EXPECT_EQ(std::ranges::count(messages, CMsg::Text(msg::TaskLeadsNowhere)), 4);
+    EXPECT_EQ(std::ranges::count(messages, CMsg::Text(msg::TaskLeadsNowhere)), 5);
     fs::create_directories(m_home / "share/new");
     Pdf("share/new/a.pdf");
-    Become("44434");
+    Become("443344441");
 }
 
 // Another server has signed the others since the tasks were read, and one was fetched with its folder.

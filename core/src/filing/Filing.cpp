@@ -88,7 +88,7 @@ bool filing::HasRoom(const platform::Path& folder, uint64_t size) {
 }
 
 bool filing::AreOnOneDisk(const platform::Path& folder, const platform::Path& other) {
-    const auto one = platform::fileFacts(folder / "."), another = platform::fileFacts(other / ".");
+    const auto one = platform::fileFacts(folder), another = platform::fileFacts(other);
     return one && another && one->device == another->device;
 }
 
@@ -112,7 +112,7 @@ platform::Path filing::Numbered(platform::Path file, int number) {
 }
 
 platform::TargetFile filing::PlaceOf(const wxString& folder, const platform::Path& file) {
-    return {PathOf(folder + "/"), file};
+    return {folder.empty() ? file.parent_path() : PathOf(folder + "/"), file};
 }
 
 bool filing::CreatePath(IEventLog& events, const wxString& base, const wxString& offset) {

@@ -1,5 +1,6 @@
 #include "core/src/engines/node/QmProEngine.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "core/src/config/Configuration.h"
@@ -22,15 +23,16 @@ enum TaskStatus { Waiting = 1, TaskSigned = 3, TaskFailed = 4 };
 // where others lie doesn't come back by itself; one of a network share does, whose mount point is empty.
 enum class Way { Open, Away, None };
 Way WayTo(const platform::Path& file) {
-    if (!file.is_absolute() || !file.has_filename()) return Way::None;
+    if (!file.is_absolute() || !file.has_filename() || std::ranges::count(file, "..") > 0) return Way::None;
     if (filing::PlaceOf("", file))
         return filing::IsWritableFolder(file.parent_path()) ? Way::Open : Way::None;
-    for (const int problem : {ELOOP, EACCES, EPERM, ENAMETOOLONG})
+    for (const int problem : {ELOOP, ENOTDIR, EACCES, EPERM, ENAMETOOLONG})
         if (errno == problem) return Way::None;
     if (errno != ENOENT) return Way::Away;
     platform::Path folder = file.parent_path();
-    while (!platform::fileFacts(folder)) folder = folder.parent_path();
     std::error_code unknown;
+    for (; !platform::fileFacts(folder); folder = folder.parent_path())
+        if (std::filesystem::is_symlink(folder, unknown)) return Way::Away;  // to a volume that is away
     return std::filesystem::is_empty(folder, unknown) ? Way::Away : Way::None;
 }
 
