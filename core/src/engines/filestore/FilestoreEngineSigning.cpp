@@ -3,7 +3,6 @@
 #include <cerrno>
 #include <cstring>
 
-#include "apiext/src/SignatureProvider.h"
 #include "apiext/src/Text.h"
 #include "core/src/config/Configuration.h"
 #include "core/src/engines/Review.h"
@@ -136,7 +135,7 @@ bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size, bool hasFa
     if (canPrepare) m_toldOfRoom = false;
     // Remote signatures and proof are added to a PDF by writing it once more.
     const bool isWrittenTwice = hasFailed || isRemote ||
-                                (isPdf && GetCore()->GetSignatureProvider()->IsAddDSSInformationToPDF()) ||
+                                (isPdf && GetConfig()->GetPDFSignatureAttributes()->IsAddDSSInfos()) ||
                                 (m_settings->IsBackupDocuments() && filing::AreOnOneDisk(m_backup, m_output));
     if (canPrepare && !OutputProblem(isWrittenTwice ? 2 * size : size)) return false;
     if (OutputProblem(0)) return true;  // for all of them, which the next scan tells
