@@ -7,6 +7,7 @@
 #include "core/src/vocabulary/Msg.h"
 #include "tests/core/CoreFixture.h"
 #include "tests/lab/Background.h"
+#include "tests/lab/FullDisk.h"
 #include "tests/lab/Postgres.h"
 #include "tests/lab/Server.h"
 
@@ -168,6 +169,29 @@ TEST_F(Node, WhatAKilledServerWasReplacingComesBack) {
     ASSERT_NO_FATAL_FAILURE(Serve());
     Become("3");
     EXPECT_TRUE(lab::pdfSignaturesValid(file));
+}
+
+// Which is added by writing the signed copy once more.
+TEST_F(Node, WaitsWhileThereIsNoRoomForProof) {
+    std::filesystem::create_directory(m_home / "disk");
+    const lab::FullDisk disk(m_home / "disk");
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    disk.makeRoom();
+    const auto resize = [&](const char* size) {
+        ::mount("tmpfs", (m_home / "disk").c_str(), "tmpfs", MS_REMOUNT, size);
+    };
+    resize("size=12m");
+    const std::string file = m_home / "disk/a.pdf";
+    lab::writeFile(file, platform::bytesOf(lab::onePagePdf(std::string(5'000'000, 'x'))));
+    Add(1, file);
+    const std::string properties =
+        "<properties><pdfsignature><adddssinfos>true</adddssinfos></pdfsignature></properties>";
+    ASSERT_NO_FATAL_FAILURE(Serve(properties));
+    std::this_thread::sleep_for(2s);
+    Become("1");
+    resize("size=40m");
+    Become("3");
+    EXPECT_THAT(m_events.messages, Contains(CMsg::Text(msg::DiskFull)));
 }
 
 TEST_F(Node, SaysWhyItSignsNothingRemotely) {
