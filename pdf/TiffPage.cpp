@@ -2,8 +2,11 @@
 
 #include <tiffio.h>
 
+extern "C" {
+#include <jbig.h>
+}
+
 #include <algorithm>
-#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -214,17 +217,21 @@ private:
     }
 
     // The library reads such pages as a whole only. It would end the process when damaged data ask for more
-    // memory than there is, so they must be as large as the page.
+    // memory than there is, so they must be as large as the page. Many a fax tells its length at its end.
     bool ReadJbig() {
-        std::array<uint8_t, 20> head{};
+        constexpr tmsize_t HeadLength = 20;
+        const uint64_t size = TIFFGetSizeProc(m_tiff)(TIFFClientdata(m_tiff));
+        std::vector<uint8_t> data(std::min(TIFFGetStrileByteCount(m_tiff, 0), size));
         uint16_t order = 0;
         TIFFGetFieldDefaulted(m_tiff, TIFFTAG_FILLORDER, &order);
-        TIFFReadRawStrip(m_tiff, 0, head.data(), head.size());
-        if (order == FILLORDER_MSB2LSB) TIFFReverseBits(head.data(), head.size());
+        const tmsize_t length = TIFFReadRawStrip(m_tiff, 0, data.data(), data.size());
+        if (length < HeadLength) return false;
+        if (order == FILLORDER_MSB2LSB) TIFFReverseBits(data.data(), length);
+        jbg_newlen(data.data(), length);
         const auto number = [&](int at) {
-            return uint32_t{head[at]} << 24 | head[at + 1] << 16 | head[at + 2] << 8 | head[at + 3];
+            return uint32_t{data[at]} << 24 | data[at + 1] << 16 | data[at + 2] << 8 | data[at + 3];
         };
-        const bool isAsLarge = head[2] == 1 && number(4) == m_page.width && number(8) == m_page.height &&
+        const bool isAsLarge = data[2] == 1 && number(4) == m_page.width && number(8) == m_page.height &&
                                m_rowSize == (m_page.width + 7) / 8;
         if (!isAsLarge || !Spend(CostOfJbig * m_page.width * m_page.height)) return false;
         m_rows.resize(m_rowSize * m_page.height);

@@ -198,6 +198,28 @@ TEST_F(Converter, TiffsOfRareKinds) {
     }
 }
 
+TEST_F(Converter, JbigFaxWithItsLengthAtTheEnd) {
+    using namespace std::string_literals;
+    const std::string in = folder.file("fax.tif"), out = folder.file("out.pdf");
+    const TiffPage page{
+        .width = 304, .samples = 1, .bits = 1, .compression = COMPRESSION_JBIG, .order = FILLORDER_LSB2MSB};
+    TIFF* fax = TIFFOpen(in.c_str(), "w");
+    addPage(fax, page, [](int x, int, int) { return x < 150 ? 0 : 255; });
+    TIFFClose(fax);
+    fax = TIFFOpen(in.c_str(), "r");
+    std::string data(TIFFGetStrileByteCount(fax, 0), '\0');
+    TIFFReadRawStrip(fax, 0, data.data(), data.size());
+    TIFFClose(fax);
+    data = data.replace(8, 4, "\xFF\xFF\xFF\xFF") + "\xFF\x05\0\0\0\xC8"s;
+    fax = TIFFOpen(in.c_str(), "w");
+    addTags(fax, page);
+    TIFFWriteRawStrip(fax, 0, data.data(), data.size());
+    TIFFClose(fax);
+    ASSERT_EQ(convert_image_to_pdf(in, out), 0);
+    EXPECT_TRUE(near(Drawing(out).at(20, 24), {0, 0, 0}));
+    EXPECT_TRUE(near(Drawing(out).at(60, 24), {255, 255, 255}));
+}
+
 TEST_F(Converter, TiffWithOldStyleJpeg) {
     const std::string in = folder.file("old.tif"), out = folder.file("out.pdf");
     std::string picture = samples::jpeg({200});
