@@ -3,7 +3,6 @@
 #include <tiffio.h>
 
 #include <algorithm>
-#include <cctype>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -181,29 +180,6 @@ int convertTiff(const std::string& inputPath, const std::string& outputPath) {
     }
 }
 
-// If not, it's code page 850, where Windows-1252 has nothing in the place of the ü.
-bool isWindows1252(std::string_view text) {
-    if (text.find('\x81') != text.npos) return false;
-    // The apostrophe and letters that are frames, signs and rare letters there
-    constexpr std::string_view OnlyWindows =
-        "\x92\xC0\xC1\xC2\xC3\xC4\xC5\xC8\xC9\xCA\xCB\xCC\xCD\xCE\xCF\xD6\xD9\xDA\xDB\xDC\xDD\xDF"
-        "\xE0\xE2\xE3\xE4\xE5\xE7\xE8\xE9\xEA\xEB\xEC\xED\xEE\xEF"
-        "\xF0\xF1\xF2\xF3\xF4\xF5\xF6\xF8\xF9\xFA\xFB\xFC\xFD\xFE\xFF";
-    if (text.find_first_of(OnlyWindows) != text.npos) return true;
-    // The euro, a quotation mark and dashes are letters there, too: Ç begins words, ô, û and ù go on.
-    constexpr std::string_view BehindWords = "\x80\x93", BeforeWords = "\x93\x96\x97";
-    const auto isLetter = [&](size_t at) {
-        const int c = at < text.size() ? static_cast<uint8_t>(text[at]) : 0;
-        return c >= 0x80 || std::isalpha(c);
-    };
-    for (size_t at = 0; at < text.size(); ++at) {
-        if ((BehindWords.find(text[at]) != text.npos && !isLetter(at + 1)) ||
-            (BeforeWords.find(text[at]) != text.npos && !isLetter(at - 1)))
-            return true;
-    }
-    return false;
-}
-
 // In the font's encoding. Text that is not UTF-8 may have the umlauts of code page 850.
 std::string fontText(std::string_view text) {
     const bool isLittleEndian = text.starts_with("\xFF\xFE");
@@ -215,7 +191,14 @@ std::string fontText(std::string_view text) {
     }
     if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     if (CTokHelp::isValidUtf8(text)) return utf8ToWindows1252(text);
-    if (isWindows1252(text)) return std::string(text);
+    // Signs and letters of Windows-1252 that are frames, signs and rare letters in code page 850. Where that
+    // has the ü, Windows-1252 has nothing.
+    constexpr std::string_view OnlyWindows =
+        "\x80\x92\x93\x96\xC0\xC1\xC2\xC3\xC4\xC5\xC8\xC9\xCA\xCB\xCC\xCD\xCE\xCF\xD6\xD9\xDA\xDB\xDC\xDD\xDF"
+        "\xE0\xE2\xE3\xE4\xE5\xE7\xE8\xE9\xEA\xEB\xEC\xED\xEE\xEF"
+        "\xF0\xF1\xF2\xF3\xF4\xF5\xF6\xF8\xF9\xFA\xFB\xFC\xFD\xFE\xFF";
+    if (text.find('\x81') == text.npos && text.find_first_of(OnlyWindows) != text.npos)
+        return std::string(text);
     constexpr std::string_view CodePage850 = "\x81\x84\x8E\x94\x99\x9A\xE1";
     constexpr std::string_view Letters = "\xFC\xE4\xC4\xF6\xD6\xDC\xDF";
     std::string result(text);

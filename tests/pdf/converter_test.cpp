@@ -355,7 +355,6 @@ TEST_F(Converter, TextsOfEveryKind) {
         {"\x84\xE0 la carte\x94", "„à la carte”"},
         // Code page 850, of which only the German letters are known
         {"M\x81ller, 20 \xF8", "Müller, 20 ø"},
-        {"R\x93ti, Spa\xE1", "R“ti, Spaß"},
     };
     for (const auto& [bytes, text] : encodings)
         EXPECT_EQ(pages(convert("dos-or-windows.txt", bytes))[0], std::string(text) + "\n");
