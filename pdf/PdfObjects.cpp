@@ -216,8 +216,8 @@ void CPdf::RetrieveReusedObjects() {
         if (numbers::objectHeader(near(text, begin)) != numbers::Reference{objNum, obj->GetGenNumber()})
             continue;
         const size_t end = FindObjectEnd(begin);
+        Spend(std::min(end, text.size()) - begin);
         if (end == npos) continue;
-        Spend(end - begin);
         obj->SetToPos(static_cast<int>(end));
         obj->SetContentView(text.substr(begin, end - begin));
     }

@@ -120,6 +120,18 @@ TEST(PdfSignatures, ManyReusedObjectsMayHaveOpenStrings) {
     EXPECT_LT(std::clock() - start, lab::second);
 }
 
+TEST(PdfSignatures, ManyReusedObjectsMayHaveNoEnd) {
+    std::vector<std::string> objects(20'000, "<<>>");
+    objects[0] = "<</Type/Catalog/Pages 2 0 R>> endobj";
+    objects[1] = "<</Type/Pages/Kids[]>> endobj";
+    std::string file = CTokHelp::replaceAll(samples::pdf(objects), "\nendobj\n", "        ");
+    file = CTokHelp::replaceAll(CTokHelp::replaceAll(file, " 0 obj", " 1 obj"), "00000 n", "00001 n");
+    for (int i = 0; i < 2; ++i) file.replace(file.find("00001 n"), 5, "00000");
+    const std::clock_t start = std::clock();
+    EXPECT_THROW(CPdf().ParseContent(file), PdfBudget::Exceeded);
+    EXPECT_LT(std::clock() - start, lab::second);
+}
+
 TEST(PdfSignatures, ReadsTheSignatureValue) {
     struct Case {
         const char* contents;
