@@ -87,7 +87,7 @@ int PageCopier::NewNumber(const CPdfObj* obj) {
 }
 
 std::string PageCopier::Renumber(std::string_view text) {
-    constexpr std::string_view Delimiters = "()<>[]{}/% \t\n\v\f\r";
+    constexpr std::string_view Delimiters{"()<>[]{}/% \t\n\v\f\r\0", 17};
     std::string result;
     while (!text.empty()) {
         // Names and numbers are taken whole.

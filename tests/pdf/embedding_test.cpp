@@ -32,6 +32,7 @@ std::string coverPage() {
          concat("<</Length ", text.size(), ">>\nstream\n", text, "\nendstream"), "<</F1 9 0 R>>",
          "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/P 3 0 R/Contents(see 4 0 R)/Dest[4 0 R/Fit]>>",
          "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>", "<</S/r>>"});
+    file[file.find("/Font 7") + 5] = '\0';  // white space like any other
     return file.replace(0, 8, "%PDF-1.4");
 }
 }
