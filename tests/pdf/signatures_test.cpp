@@ -87,7 +87,7 @@ TEST(PdfSignatures, FindsFieldsAndValuesWhereverTheyStand) {
          {"<</FT/Sig/T(a)/Kids 7 0 R>>", page, value, widget + "/T(b)/V 5 0 R>>", "[6 0 R]"}},
         {"text of its own", {"<</FT/Sig/T(a)/V 5 0 R>>", page, "<</Reason 6 0 R>>", "(x)"}},
         {"type of its own", {"<</FT 6 %]\n0 R/T(a)/V%\n5 0 R>>", page, value, "%\n/S#69g %"}},
-        {"zeros as white space", {std::string("<</FT\0/Sig/V\0005\0000\0R>>", 24), page, value}},
+        {"zeros as white space", {std::string("<</FT\0/Sig/V\0005\0000\0R>>", 20), page, value}},
     };
     for (const auto& [name, objects] : cases) {
         SCOPED_TRACE(name);
