@@ -858,12 +858,10 @@ TEST_F(Queue, WhatAClientTakesIsPreparedAnew) {
                {{"token", "tan"}, {"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
     ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
     std::string process;
-    for (const bool isTaken : {true, false}) {
+    for (const char* taken : {"", "nothing"}) {
         Becomes(1, QueueTask::TanNeeded);
         EXPECT_NE(Row(1, "remotesignprocessid"), std::exchange(process, Row(1, "remotesignprocessid")));
-        if (isTaken)
-            for (const fs::path& copy : platform::hiddenFiles(m_home / "spool", ".prepared"))
-                fs::remove(copy);
+        for (const fs::path& file : platform::hiddenFiles(m_home / "spool", taken)) fs::remove(file);
         Sql("UPDATE tasks SET remotesigntan = '1234', statusid = 14");
     }
     Becomes(1, QueueTask::Processed);

@@ -383,7 +383,7 @@ bool CRemoteSignProcessor::Complete(Step& step, const CRemoteSignResItem& signat
         return true;
     }
     if (!signature.signdata.empty()) {
-        step.hasLostPrepared |= document.dialogue && !prepared && IsGone(document.Open());
+        step.hasLostPrepared |= !prepared && IsGone(document.Open());
         step.hasLostSigned |= isWritten && IsGone(place);
     }
     copy.Drop();
