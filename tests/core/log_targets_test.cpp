@@ -78,7 +78,9 @@ TEST_F(LogTargets, EventsReachPostgresEvenWhenItWasAway) {
     const std::string first = "3|1|/in/a.pdf|" + nasty.utf8_string() + "\n";
     ASSERT_EQ(rows(first), first);
 
+    testing::internal::CaptureStderr();
     postgres.stop();
+    target->LogEvent(event::Fatal, event::Signature, "", "refused when it is back, which is told, too");
     const auto start = Clock::now();
     target->LogEvent(event::Success, event::BaseApplication, "", "meanwhile");
     EXPECT_LT(Clock::now() - start, std::chrono::seconds(1));
@@ -86,6 +88,7 @@ TEST_F(LogTargets, EventsReachPostgresEvenWhenItWasAway) {
     postgres.start();
     const std::string both = first + "0|8||meanwhile\n";
     EXPECT_EQ(rows(both), both);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("violates check constraint"));
 
     target->LogEvent(event::Success, event::BaseApplication, "", "zuletzt");
     target.reset();  // writes what is queued

@@ -71,8 +71,8 @@ bool CDatabaseLogger::Insert(const Entry& entry) {
         m_isWaiting = false;
         return true;
     } catch (const std::exception& error) {
-        m_isRefused = database::IsRefused(error);
-        if (!std::exchange(m_isWaiting, true))
+        const bool wasRefused = std::exchange(m_isRefused, database::IsRefused(error));
+        if (!std::exchange(m_isWaiting, true) || m_isRefused != wasRefused)
             logger.error("Database record could not be inserted: ", database::ErrorText(error));
         return false;
     }
