@@ -43,6 +43,19 @@ TEST(Database, ReadsValuesOfAllTypes) {
     }
 }
 
+// "localhost" often stands for two, and the server listens on the second.
+TEST(Database, TellsWhatEachAddressAnswered) {
+    const lab::Postgres postgres;
+    lab::addDataSource("two", {"Driver=PostgreSQL Unicode", "Servername=::1,127.0.0.1",
+                               "Port=" + postgres.dsn().substr(8), "Database=postgres"});
+    try {
+        database::Connection("two", postgres.user, "wrong").Open();
+        FAIL();
+    } catch (const std::exception& error) {
+        EXPECT_NE(database::ErrorText(error).find("password authentication"), std::string::npos);
+    }
+}
+
 TEST(Database, IsAwayWhenItDoesNotAnswer) {
     using Clock = std::chrono::steady_clock;
     const lab::Postgres postgres;

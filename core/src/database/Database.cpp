@@ -36,17 +36,23 @@ std::string ConnectionText(const wxString& dsn, const wxString& user, const wxSt
     return text::utf8("DSN=" + dsn + ";UID=" + user + ";PWD={" + quoted + "}");
 }
 
-std::string ErrorText(const std::exception& error) {
-    const auto* known = dynamic_cast<const soci::soci_error*>(&error);
-    const std::string text = known ? known->get_error_message() : error.what();
-    return text.substr(0, text.find('\n'));  // more lines may show the row
-}
-
 namespace {
 
 struct NotConnected : soci::odbc_soci_error {
     using odbc_soci_error::odbc_soci_error;
 };
+
+}
+
+std::string ErrorText(const std::exception& error) {
+    const auto* known = dynamic_cast<const soci::soci_error*>(&error);
+    const std::string text = known ? known->get_error_message() : error.what();
+    // Each address has a line of its own.
+    if (dynamic_cast<const NotConnected*>(&error)) return text;
+    return text.substr(0, text.find('\n'));  // more lines may show the row
+}
+
+namespace {
 
 struct NoAnswer : std::runtime_error {
     NoAnswer() : runtime_error("the database doesn't answer") {}
