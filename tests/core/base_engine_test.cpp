@@ -526,7 +526,6 @@ TEST_F(BaseEngine, StopEndsTheWaitForABlockedTarget) {
     EXPECT_TRUE(IsTemporaryFolderEmpty());
 }
 
-// A scan of many pages takes its time.
 // On network shares the old file steps aside first, and the share may be away before it is back.
 TEST_F(BaseEngine, WhatIsHiddenAfterAFailureComesBack) {
     ASSERT_EQ(Start(), EngineSuccess);
@@ -549,6 +548,7 @@ TEST_F(BaseEngine, WhatIsHiddenAfterAFailureComesBack) {
     EXPECT_THAT(platform::hiddenFiles(m_home / "in", ""), IsEmpty());
 }
 
+// A scan of many pages takes its time.
 TEST_F(BaseEngine, StopEndsAConversion) {
     m_modes->SetImageMode(Modes::CONVERT_IMAGE);
     ASSERT_EQ(Start(), EngineSuccess);

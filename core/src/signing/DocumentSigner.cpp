@@ -327,9 +327,10 @@ SigningOutcome DocumentSigner::MoveIntoPlace(const StagedDocument& staged) {
             m_core.LogEvent(severity, event::Signature, target, CMsg::Text(msg::OldTargetNotDeleted));
         m_core.LogEvent(severity, event::Signature, source, CMsg::Text(msg::CopyNotPlaced));
         if (isLast) break;
-        do {
-            if (!m_progress.WaitWhileRunning(attempt)) return {EngineNotRunning, LeftInPlace};
-        } while (IsAway(staged));
+        if (!m_progress.WaitWhileRunning(attempt)) return {EngineNotRunning, LeftInPlace};
+        // Not for ever: documents in other places wait behind this one.
+        while (attempt + 1 < moveAttempts && IsAway(staged))
+            if (!m_progress.WaitWhileRunning(++attempt)) return {EngineNotRunning, LeftInPlace};
     }
     ++m_progress.failed;
     return {EngineUnsupported, Failed};

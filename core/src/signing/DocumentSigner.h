@@ -43,7 +43,7 @@ public:
     SigningOutcome SignStaged(SigningSession& session, CTaskDescriptor& task, const Settings& prepared,
                               SignResultDescriptor& result, StagedDocument& staged);
     SigningOutcome Place(StagedDocument& staged, SignResultDescriptor& result);
-    // Replaces the target, also when its share goes away meanwhile and comes back. One that is signed in its
+    // Replaces the target, also when its share goes away meanwhile for a moment. One that is signed in its
     // own place keeps its access rights. LeftInPlace: that document has changed since it was opened, or the
     // engine stops.
     SigningOutcome MoveIntoPlace(const StagedDocument& staged);
