@@ -383,7 +383,9 @@ bool CRemoteSignProcessor::Complete(Step& step, const CRemoteSignResItem& signat
         return true;
     }
     if (!signature.signdata.empty()) {
-        step.hasLostPrepared |= !prepared && IsGone(document.Open());
+        // They leave this file, and a dialogue that has ended doesn't: its document may be signed.
+        const bool isBegun = CSignParams::isParamFile(text::path(source + CSignParams::getFileExtension()));
+        step.hasLostPrepared |= isBegun && !prepared && IsGone(document.Open());
         step.hasLostSigned |= isWritten && IsGone(place);
     }
     copy.Drop();
