@@ -123,10 +123,10 @@ bool moveNoReplace(const Path& from, const Path& to);  // fails with EEXIST when
 Path hiddenName(const Path& file, uint64_t inode);
 bool isHiddenName(const Path& file, const Path& hidden);
 // From there; `file` may be that name itself. Where its own is taken again, it becomes "name-INODE.pdf".
-void putBack(const Path& file, uint64_t inode);
+bool putBack(const Path& file, uint64_t inode);
 // What was hidden when a server was killed: all of a folder in which no other works, or those that are still
 // wanted, as they were before, or one file.
-void putBackHidden(const Path& folder, const std::function<bool(const FileFacts&)>& isWanted = {});
+bool putBackHidden(const Path& folder, const std::function<bool(const FileFacts&)>& isWanted = {});
 void putBackIfMissing(const Path& file);
 
 bool createExclusive(const Path& file);  // an empty file that nobody else has made; for markers

@@ -73,22 +73,24 @@ Path hiddenName(const Path& file, uint64_t inode) {
     return file.parent_path() / (name.ends_with(ending) ? name : "." + shortName(name) + ending);
 }
 
-void putBack(const Path& file, uint64_t inode) {
+bool putBack(const Path& file, uint64_t inode) {
     const Path hidden = hiddenName(file, inode), folder = file.parent_path();
     std::string name = file.filename();
     if (file == hidden) name = name.substr(1, name.size() - 1 - endingOf(inode).size());
     const Path kept = shortName(name);
     const std::string other = kept.stem().native() + "-" + std::to_string(inode) + kept.extension().native();
-    if (!moveNoReplace(hidden, folder / name) && errno == EEXIST) moveNoReplace(hidden, folder / other);
+    return moveNoReplace(hidden, folder / name) || (errno == EEXIST && moveNoReplace(hidden, folder / other));
 }
 
-void putBackHidden(const Path& folder, const std::function<bool(const FileFacts&)>& isWanted) {
+bool putBackHidden(const Path& folder, const std::function<bool(const FileFacts&)>& isWanted) {
+    bool done = true;
     for (const Path& hidden : hiddenFiles(folder, hiddenEnding)) {
         auto facts = fileFacts(hidden);
         if (!facts || !wasHiddenByUs(hidden)) continue;
         facts->inode = inodeIn(hidden);
-        if (!isWanted || isWanted(*facts)) putBack(hidden, facts->inode);
+        if (!isWanted || isWanted(*facts)) done = putBack(hidden, facts->inode) && done;
     }
+    return done;
 }
 
 void putBackIfMissing(const Path& file) {

@@ -827,6 +827,26 @@ TEST_F(BatchEngine, KofaxIndexKeepsWhatIsNotComplete) {
     EXPECT_THAT(Files("in"), IsEmpty());
 }
 
+// Its share has gone away while it was replaced.
+TEST_F(BatchEngine, KofaxIndexThatStaysHiddenComesBack) {
+    Kofax().SetIdxPriority(0);
+    Stepped<CKofaxEngine> engine;
+    Start(engine);
+    WritePdfs("in/", {"1"});
+    const fs::path index = m_home / "index/in/a.txt";
+    Write("index/in/a.txt", KofaxEntry("One", 1, "1"));
+    lab::millisecondsForSync = 300;
+    std::thread away([&, before = int(lab::syncs)] {
+        while (lab::syncs == before) std::this_thread::yield();
+        fs::rename(index, platform::hiddenName(index, platform::fileFacts(index)->inode));
+    });
+    engine.Look();
+    away.join();
+    lab::millisecondsForSync = 0;
+    engine.Look();
+    EXPECT_THAT(Files("out"), ElementsAre("1.pdf"));
+}
+
 TEST_F(BatchEngine, KofaxIndexWaitsForRoomInTheSpoolFolder) {
     Kofax().SetIdxPriority(0);
     const lab::FullDisk disk(m_home / "index/spool");

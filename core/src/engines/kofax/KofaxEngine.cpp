@@ -127,7 +127,11 @@ void CKofaxEngine::ProcessIndex(const Path& file) {
                             CMsg::Text(msg::IndexNotSpooled));
     if (!done || !ReplaceIndex(source, file, rest)) {
         logger.error(file.native(), " is read again: ", std::strerror(errno));
-        return drop();
+        // Where its share went away in the middle, the index is still hidden. What is spooled brings it back.
+        const bool isHidden =
+            platform::fileFacts(platform::hiddenName(file, source.opened().inode)) || errno != ENOENT;
+        if (!isHidden) drop();
+        return;
     }
     for (const Path& hidden : spooled) Publish(hidden);
     if (m_settings->IsBackupIndex()) BackupIndex(file.filename(), complete);
@@ -167,10 +171,11 @@ void CKofaxEngine::PublishSpooled() {
     if (files.empty()) return;
     // An index that was hidden just then would count as taken out. Others have been read to their end: older
     // versions have left them.
-    platform::putBackHidden(m_indexes, [&](const platform::FileFacts& index) {
+    const bool areBack = platform::putBackHidden(m_indexes, [&](const platform::FileFacts& index) {
         return std::ranges::any_of(
             files, [&](const Path& file) { return file.native().ends_with(HiddenEnding(index)); });
     });
+    if (!areBack) return;
     std::set<std::string> unread;  // the endings of what will be spooled anew
     for (const Path& index : FilesIn(m_indexes, GetSettings().indexExtension))
         if (const auto facts = platform::fileFacts(index)) unread.insert(HiddenEnding(*facts));
