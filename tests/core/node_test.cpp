@@ -138,6 +138,29 @@ TEST_F(Node, PathsThatLeadNowhereFail) {
     Become("443344441");
 }
 
+// Who changes them meanwhile would else bring one document to the place of another.
+TEST_F(Node, LinksAreFollowedOnce) {
+    namespace fs = std::filesystem;
+    for (const char* folder : {"one", "two"}) {
+        fs::create_directory(m_home / folder);
+        Pdf(std::string(folder) + "/a.pdf");
+    }
+    fs::create_directory_symlink("one", m_home / "link");
+    Add(1, m_home / "link/a.pdf");
+    Colleague colleague;
+    colleague.event = CMsg::Format(msg::TaskReceived, "Finance(north)", 1);
+    colleague.act = [&] {
+        fs::remove(m_home / "link");
+        fs::create_directory_symlink("two", m_home / "link");
+    };
+    m_core->RegisterEventLogger(&colleague);
+    ASSERT_NO_FATAL_FAILURE(Serve());
+    Become("3");
+    m_core->UnregisterEventLogger(&colleague);
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "one/a.pdf", 1));
+    EXPECT_EQ(platform::textOf(lab::readFile(m_home / "two/a.pdf")), lab::onePagePdf("two/a.pdf"));
+}
+
 // Another server has signed the others since the tasks were read, and one was fetched with its folder.
 TEST_F(Node, TasksAreTakenAsTheyAreByThen) {
     struct Other : ILogTarget {

@@ -112,7 +112,7 @@ platform::Path filing::Numbered(platform::Path file, int number) {
 }
 
 platform::TargetFile filing::PlaceOf(const wxString& folder, const platform::Path& file) {
-    return {folder.empty() ? file.parent_path() : PathOf(folder + "/"), file};
+    return {PathOf(folder + "/"), file};
 }
 
 bool filing::CreatePath(IEventLog& events, const wxString& base, const wxString& offset) {

@@ -34,8 +34,7 @@ bool CanWrite(const platform::TargetFile& place, uint64_t size);
 // Whether this reason of a failure is a lack of room.
 bool IsFull(int error);
 
-// A place below a folder as configured, safe from links that others put there; without one, links may lead to
-// the file's own folder. To be opened for each step.
+// A place below a folder as configured, safe from links that others put there. To be opened for each step.
 platform::TargetFile PlaceOf(const wxString& folder, const platform::Path& file);
 
 // Makes the folders of a path offset ("/a/b/") that are missing below base. False, with an event, also when

@@ -49,7 +49,7 @@ StagedDocument::StagedDocument(const TaskDocumentDescriptor& document, wxString 
     : copy(StagingPath(text::path(target.BeforeLast('/')))),
       source(document.getSourcefile()),
       target(std::move(target)),
-      root(text::path(document.getDestdir().empty() ? wxString() : document.getDestdir() + "/")) {
+      root(text::path(document.getDestdir() + "/")) {
     const bool isConverted = !document.getOriginfile().empty();
     const platform::SourceFile& original = isConverted ? document.getOrigin() : document.getSource();
     const platform::Path file =

@@ -89,8 +89,7 @@ void TaskDocumentDescriptor::setConvertedFile(const platform::Path& pdf) {
 platform::Path TaskDocumentDescriptor::getSourceRoot() const {
     // The folder of documents from elsewhere is the choice of who named them.
     const std::string root = text::path(m_sourcedir) + "/";
-    const bool isBelow = !m_sourcedir.empty() && m_path.native().starts_with(root);
-    return isBelow ? platform::Path(root) : m_path.parent_path();
+    return m_path.native().starts_with(root) ? platform::Path(root) : m_path.parent_path();
 }
 
 const platform::SourceFile& TaskDocumentDescriptor::getSource() const {

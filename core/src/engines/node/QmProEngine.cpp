@@ -24,7 +24,7 @@ enum TaskStatus { Waiting = 1, TaskSigned = 3, TaskFailed = 4 };
 enum class Way { Open, Away, None };
 Way WayTo(const platform::Path& file) {
     if (!file.is_absolute() || !file.has_filename() || std::ranges::count(file, "..") > 0) return Way::None;
-    if (filing::PlaceOf("", file))
+    if (platform::TargetFile(file.parent_path(), file))
         return filing::IsWritableFolder(file.parent_path()) ? Way::Open : Way::None;
     for (const int problem : {ELOOP, ENOTDIR, EACCES, EPERM, ENAMETOOLONG})
         if (errno == problem) return Way::None;
@@ -207,13 +207,19 @@ bool CQmProEngine::IsStillWaiting(long long task) {
     return isWaiting;
 }
 
-void CQmProEngine::SignDocument(const Task& row) {
+void CQmProEngine::SignDocument(Task row) {
+    if (IsWaiting(row.file)) return;
+    const Way way = WayTo(row.file);
+    // Links to its folder are followed once, here: who changes one between two steps would else bring the
+    // document to the place of another.
+    std::error_code away;
+    const platform::Path folder = std::filesystem::canonical(row.file.parent_path(), away);
+    if (way == Way::Open && !away) row.file = folder / row.file.filename();
     if (IsWaiting(row.file)) return;
     Document document{row.id, row.file};
     CTaskDescriptor task;
     task.document.processFile(row.file);
     const wxString file = task.document.getSourcefile();
-    const Way way = WayTo(row.file);
     if (way == Way::Away && WaitsForFolder(row.file, {})) return;
     if (way == Way::None) {
         if (!IsStillWaiting(row.id)) return;

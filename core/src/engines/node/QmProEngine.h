@@ -41,7 +41,7 @@ private:
     void InitQueueList();
     wxString GetQueueName(long long queue) const;
     std::vector<Task> SelectTasks();
-    void SignDocument(const Task& task);
+    void SignDocument(Task task);
     bool IsStillWaiting(long long task);
     void UpdateEngineStatus(NodeStatus status);
     void Log(event::Severity severity, event::Module module, const wxString& message);
