@@ -486,6 +486,27 @@ TEST_F(BatchEngine, WaitsForAnOutputFolderThatTakesNoFiles) {
     EXPECT_THAT(Files("index"), UnorderedElementsAre("out/a.xml", "error/b.xml"));
 }
 
+// Else it would sign them again and again, and find only then that the second copy doesn't fit.
+TEST_F(BatchEngine, WaitsForRoomForAllThatIsWritten) {
+    const lab::FullDisk disk(m_home / "out");
+    if (!disk) GTEST_SKIP() << "needs a disk of its own";
+    disk.makeRoom();
+    fs::create_directory(m_home / "out/backup");
+    Write("in/1.pdf", lab::onePagePdf(std::string(2'000'000, 'x')));
+    Write("index/in/a.xml", XmlIndex({"1"}));
+    for (const bool addsProof : {true, false}) {
+        auto& settings = Xml();
+        settings.SetEnableBackup(!addsProof);
+        settings.SetDocBkupDir((m_home / "out/backup").string());
+        Settings(*m_core).GetPDFSignatureAttributes()->SetAddDSSInfos(addsProof);
+        Stepped<CCaptureXmlEngine> engine;
+        Start(engine);
+        engine.Look();
+        EXPECT_THAT(m_events.Take(), ElementsAre(CMsg::Text(msg::DiskFull)));
+        EXPECT_EQ(engine.documents, 0);
+    }
+}
+
 // It was killed while it filed its batch; in the meantime documents were filed by others, or replaced.
 TEST_F(BatchEngine, AnotherServerFinishesWhatIsStillTheSame) {
     Xml();
