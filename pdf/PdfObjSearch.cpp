@@ -1,3 +1,5 @@
+#include <array>
+
 #include "der/TokHelp.h"
 #include "pdf/PdfHelper.h"
 #include "pdf/PdfObj.h"
@@ -10,6 +12,13 @@ constexpr size_t npos = std::string_view::npos;
 constexpr bool isSpaceChar(char c) {
     return CTokHelp::isWhitespace(c) || c == '\0';
 }
+
+// Looked up for nearly every character of a document.
+constexpr auto endsName = [] {
+    std::array<bool, 256> result{};
+    for (int c = 0; c < 256; ++c) result[c] = isSpaceChar(char(c)) || CTokHelp::isDelimiter(char(c));
+    return result;
+}();
 
 // A value while it is read. The entry usually ends with the value.
 struct Value {
@@ -106,7 +115,7 @@ size_t Search::skipString(size_t pos) const {
 }
 
 size_t Search::nameEnd(size_t pos) const {
-    while (pos < m_text.size() && !isSpaceChar(m_text[pos]) && !CTokHelp::isDelimiter(m_text[pos])) ++pos;
+    while (pos < m_text.size() && !endsName[static_cast<uint8_t>(m_text[pos])]) ++pos;
     return pos;
 }
 
@@ -278,7 +287,8 @@ std::optional<CPdfDictEntry> Search::find(std::string_view key, const CPdfObj::S
                                      pos, value->end};
             }
             default:
-                break;
+                pos = nameEnd(pos + 1);
+                continue;
         }
         ++pos;
     }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "der/TokHelp.h"
@@ -76,6 +77,13 @@ std::optional<std::string> CPdf::ReadStream(const CPdfObj& obj) const {
     return std::string(data.substr(0, *length));
 }
 
+// The characters that the search for an object's end looks at: nearly all others are passed over.
+constexpr auto mayMatter = [] {
+    std::array<bool, 256> result{};
+    for (const uint8_t c : {'e', 'o', 's', '(', '%'}) result[c] = true;
+    return result;
+}();
+
 // Behind the "endobj" of the object that begins at the offset, or where the next object begins when there is
 // none. npos when the file ends first.
 size_t CPdf::FindObjectEnd(size_t begin) const {
@@ -90,6 +98,7 @@ size_t CPdf::FindObjectEnd(size_t begin) const {
     std::optional<size_t> length;
     for (size_t pos = text.find("obj", begin) + 3; pos < text.size(); ++pos) {
         const char c = text[pos];
+        if (!mayMatter[static_cast<uint8_t>(c)]) continue;
         if (c == 'e') {
             if (stands(pos, "endobj")) return pos + 6;
             if (stands(pos, "endstream")) inStream = false;
