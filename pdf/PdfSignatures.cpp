@@ -150,7 +150,8 @@ int CPdf::GetSignatureField(int index, SignatureField field, std::string& value,
     Spend(signature->GetContentLen());
     const std::string_view key = fieldKeys[field - 1];
     value = ReadValue(signature, key, AnyGeneration);
-    if (value.starts_with('(')) {  // others don't escape pairs of parentheses
+    // The search ends a string at the first parenthesis that closes, but others write pairs without escapes.
+    if (value.starts_with('(')) {
         const auto entry = signature->ReadDictionaryEntry(key);
         const auto id = numbers::reference(entry->value);
         const size_t begin = entry->valueEnd - entry->value.size();

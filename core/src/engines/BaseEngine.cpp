@@ -83,6 +83,10 @@ wxDateTime CBaseEngine::GetSessionStart() {
     return start ? wxDateTime(wxLongLong(start)) : wxDateTime();
 }
 
+bool CBaseEngine::AddsProof() const {
+    return m_config->GetPDFSignatureAttributes()->IsAddDSSInfos();
+}
+
 bool CBaseEngine::IsTimestampInstance() const {
     return m_core && m_core->IsTimestampInstance();
 }

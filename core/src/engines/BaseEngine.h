@@ -70,6 +70,8 @@ protected:
     // The configuration as it was when the engine was initialised; null before.
     Quillmark::Configuration::CConfiguration* GetConfig() const { return m_config.get(); }
     SignatureSettings& GetSignatureSettings() const { return m_documents->GetSettings(); }
+    // To PDFs, which are written once more for it and need room for both copies.
+    bool AddsProof() const;
 
     // For a folder that is missing at the start. A network share may come later, so the host tries again; a
     // folder without a name never comes.

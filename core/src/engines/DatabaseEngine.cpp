@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "apiext/src/Text.h"
-#include "core/src/config/Configuration.h"
 #include "core/src/database/Database.h"
 #include "core/src/filing/Filing.h"
 #include "core/src/remotesign/RemoteSignDocument.h"
@@ -50,9 +49,7 @@ size_t DatabaseEngine::CountWaiting() const {
 
 bool DatabaseEngine::HasRoom(const Path& file, const Size& size) const {
     const platform::TargetFile place(file.parent_path(), file);
-    // Proof is added to a PDF by writing it once more.
-    const bool isWrittenTwice = GetConfig()->GetPDFSignatureAttributes()->IsAddDSSInfos();
-    if (!IsRemoteSigning()) return filing::CanWrite(place, isWrittenTwice ? 2 * size.all : size.all);
+    if (!IsRemoteSigning()) return filing::CanWrite(place, AddsProof() ? 2 * size.all : size.all);
     // The signed copies must find some here, too, when their signers have confirmed.
     return RemoteSignDocument::HasRoom(place, size.all, size.largest) &&
            (filing::HasRoom(file.parent_path(), 2 * size.all) || platform::fail(ENOSPC));

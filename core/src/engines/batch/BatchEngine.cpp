@@ -172,9 +172,7 @@ void CBatchEngine::ProcessIndex(const Path& file) {
     const bool isInvalid = read == Index::Invalid;
     if (!IsDue(batch, read == Index::Whole)) return;
     const bool sharesDisk = m_kind.makesBackups && filing::AreOnOneDisk(m_kind.backup, m_kind.output);
-    // Proof is added to a PDF by writing it once more.
-    const bool addsProof = GetConfig()->GetPDFSignatureAttributes()->IsAddDSSInfos();
-    if (const bool isFull = !filing::HasRoom(m_kind.output, SizeOf(batch) * (1u + sharesDisk + addsProof));
+    if (const bool isFull = !filing::HasRoom(m_kind.output, SizeOf(batch) * (1u + sharesDisk + AddsProof()));
         isFull || read == Index::Nothing) {
         if (IsNews(file))
             Log(event::Warning, batch, CMsg::Text(isFull ? msg::DiskFull : msg::IndexIncomplete));

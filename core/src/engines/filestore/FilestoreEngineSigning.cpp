@@ -133,9 +133,8 @@ bool FilestoreEngine::WaitsForOutput(const Path& file, uint64_t size, bool hasFa
     if (isRemote && IsPrepared(file)) return false;
     const bool canPrepare = !isRemote || RemoteSignDocument::HasRoom({m_input, file}, size, size);
     if (canPrepare) m_toldOfRoom = false;
-    // Remote signatures and proof are added to a PDF by writing it once more.
-    const bool isWrittenTwice = hasFailed || isRemote ||
-                                (isPdf && GetConfig()->GetPDFSignatureAttributes()->IsAddDSSInfos()) ||
+    // Remote signatures, too, are added to a PDF by writing it once more.
+    const bool isWrittenTwice = hasFailed || isRemote || (isPdf && AddsProof()) ||
                                 (m_settings->IsBackupDocuments() && filing::AreOnOneDisk(m_backup, m_output));
     if (canPrepare && !OutputProblem(isWrittenTwice ? 2 * size : size)) return false;
     if (OutputProblem(0)) return true;  // for all of them, which the next scan tells

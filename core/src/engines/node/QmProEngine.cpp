@@ -215,7 +215,7 @@ void CQmProEngine::SignDocument(Task row) {
     std::error_code away;
     const platform::Path folder = std::filesystem::canonical(row.file.parent_path(), away);
     if (way == Way::Open && !away) row.file = folder / row.file.filename();
-    if (IsWaiting(row.file)) return;
+    if (IsWaiting(row.file)) return;  // under the name that it has from here on
     Document document{row.id, row.file};
     CTaskDescriptor task;
     task.document.processFile(row.file);
