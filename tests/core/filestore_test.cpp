@@ -57,6 +57,7 @@ protected:
         settings.SetOutputdir((m_home / "out").string());
         settings.SetErrordir((m_home / "err").string());
         settings.SetBackupDocuments(false);
+        engine.SetRest({});  // nobody comes back to what he has written
         return engine.Initialize(&*m_core);
     }
     FilestoreWorker Worker(FilestoreEngine& engine) {
@@ -130,6 +131,22 @@ TEST_F(Filestore, EndOfABlockIsToldThoughNothingWasLeftBehind) {
     fs::remove(marker);
     worker.Scan();
     EXPECT_EQ(m_events.Take().size(), 1u);
+}
+
+TEST_F(Filestore, DocumentsLieStillBeforeTheyAreTaken) {
+    SigningEngine engine;
+    ASSERT_EQ(Initialize(engine), EngineSuccess);
+    engine.SetRest(std::chrono::hours(1));
+    FilestoreWorker worker = Worker(engine);
+    const fs::path document = m_home / "in/1.pdf", part = Write("in/1.pdf.part");
+    worker.Scan();
+    fs::rename(part, document);
+    worker.Scan();
+    EXPECT_THAT(m_events.Take(), IsEmpty());
+    engine.SetRest({});
+    worker.Scan();
+    EXPECT_EQ(engine.signatures, 1);
+    EXPECT_FALSE(fs::exists(document));
 }
 
 TEST_F(Filestore, ServersDoNotWorkInTheSameFolder) {

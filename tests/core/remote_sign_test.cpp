@@ -311,6 +311,7 @@ TEST_F(RemoteSign, WhatWasDeliveredBeforeAKillIsNotSignedAgain) {
     settings.SetBackupDocuments(false);
     const auto scan = [&] {
         FilestoreEngine engine;
+        engine.SetRest({});
         ASSERT_EQ(engine.Initialize(m_core.get()), EngineSuccess);
         ASSERT_EQ(engine.Start(true, {}), EngineSuccess);
         FilestoreWorker::Settings folder;

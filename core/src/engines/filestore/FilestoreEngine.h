@@ -60,6 +60,9 @@ public:
     int Start(bool silent, const wxString& pin) override;
     int Cleanup() override;
     wxString GetEngineName() override;
+    // How long a document has to lie still. Many programs come back to one right after closing it, to set its
+    // time or to rename it.
+    void SetRest(std::chrono::seconds rest) { m_rest = rest; }
 
     // For the worker.
     bool CanWork();  // the operator is told once when one has gone or is full
@@ -90,6 +93,7 @@ private:
         Clock::time_point until, nextLook;
     };
 
+    bool IsInUse(const platform::SourceFile& file);
     bool IsWaiting(const platform::Path& file, Stay& stay);
     bool Stays(int filetype) const;  // such files remain in the input folder, whatever is done
     bool CheckFolders();
@@ -134,6 +138,7 @@ private:
 
     CFilestoreProperties* m_settings = nullptr;  // part of the base's configuration
     platform::Path m_input, m_output, m_error, m_backup;
+    std::chrono::seconds m_rest{2};
     CTaskDescriptor m_task;                           // still without a document
     std::atomic<bool> m_running = false;              // our markers stand in the folders
     std::unordered_map<std::string, Stay> m_waiting;  // by path
