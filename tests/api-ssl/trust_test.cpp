@@ -226,7 +226,7 @@ TEST_F(Trust, RenewedAuthority) {
 }
 
 // A root that was renewed, and certified by another one whose time is over. The authority below it was also
-// certified by a root that isn't here.
+// certified by a root that isn't here, and by another key of the one that is.
 TEST_F(Trust, RootsWithSeveralCertificates) {
     issue("ended", "", -300, -100, "authority");
     issue("z-first", "", -280, 100, "authority", "several");
@@ -235,9 +235,11 @@ TEST_F(Trust, RootsWithSeveralCertificates) {
     certify("a-second", "z-first", "", -200, 200, "authority");
     issue("absent", "", -300, 100, "authority");
     certify("astray", "middle", "absent", -240, 100, "authority");
+    issue("rekeyed", "", -300, 100, "authority", "several");
+    certify("adrift", "middle", "rekeyed", -230, 100, "authority");
     issue("below", "middle", -30, 9);
     const std::string authorities =
-        folder("several", {"ended", "z-first", "crossed", "middle", "a-second", "astray"});
+        folder("several", {"ended", "z-first", "crossed", "middle", "a-second", "astray", "adrift"});
     openssl({"rehash", authorities});
     expectTrusted("below", authorities);
 }
