@@ -184,6 +184,9 @@ std::string shortName(const std::string& name, size_t most = 200);
 
 // '/' and '\' both separate folders in what peers and settings hand in; we write '/'.
 std::string joinPath(std::string_view folder, std::string_view name);
+// Without "." and "..", and without a separator at its end, as pathBelow answers: whoever compares that with
+// his folder needs it, too. Where a link stands before "..", it is another place.
+Path normalPath(const Path& path);
 // For names that peers and index files bring: relative to the folder, or a whole path that begins with '/'.
 // Nothing unless it lies strictly below the folder, also when links are followed. It need not exist.
 std::optional<Path> pathBelow(const Path& folder, std::string_view name);

@@ -56,13 +56,15 @@ bool isBelow(const Path& folder, const Path& path) {
     return top == folder.end() && rest != path.end();
 }
 
+Path normalPath(const Path& path) {
+    const Path normal = path.lexically_normal();
+    return normal.has_filename() ? normal : normal.parent_path();
+}
+
 std::optional<Path> pathBelow(const Path& folder, std::string_view name) {
     if (folder.empty() || name.empty() || name.find('\0') != name.npos) return std::nullopt;
-    Path top = folder.lexically_normal();
-    if (!top.has_filename()) top = top.parent_path();
-    Path path =
-        Path(name.starts_with('/') ? withSlashes(name) : joinPath(top.native(), name)).lexically_normal();
-    if (!path.has_filename()) path = path.parent_path();
+    const Path top = normalPath(folder),
+               path = normalPath(name.starts_with('/') ? withSlashes(name) : joinPath(top.native(), name));
     std::error_code error, unresolved;
     const Path realTop = std::filesystem::weakly_canonical(top, error),
                real = std::filesystem::weakly_canonical(path, unresolved);

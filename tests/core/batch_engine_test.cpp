@@ -339,6 +339,21 @@ TEST_F(BatchEngine, XmlIndexReachesOnlyTheInputFolder) {
     EXPECT_THAT(Files("index/out"), IsEmpty());
 }
 
+TEST_F(BatchEngine, KeepsSubFoldersHoweverItsInputFolderIsWritten) {
+    const std::string input = m_home / "index/../in/.";
+    const auto look = [&](auto&& engine, const char* index, const std::string& text) {
+        Start(engine);
+        WritePdfs("in/B/", {"1"});
+        Write(index, text);
+        engine.Look();
+        EXPECT_TRUE(fs::remove(m_home / "out/B/1.pdf")) << index;
+    };
+    Xml().SetDocSrcDir(input);
+    look(Stepped<CCaptureXmlEngine>(), "index/in/b.xml", XmlIndex({"B/1"}));
+    Kodak().SetDocInDir(input);
+    look(Stepped<CKodakEngine>(), "in/b.xml", KodakIndex("B", m_home / "in/B"));
+}
+
 // As Windows finds them. Where two could be meant, none is.
 TEST_F(BatchEngine, NamesMayDifferInCaseAndCharacterSet) {
     auto& settings = Xml();

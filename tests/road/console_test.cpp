@@ -74,7 +74,7 @@ struct ConsoleServer : lab::Server {
                               "</port><users><user-account><name>Ada</name><password>Grünspan</password>"
                               "</user-account></users></remoteconnector>"},
                {"</configuration>",
-                "<networkengine><basedir>@HOME@/in</basedir><backupdir>@HOME@/backup"
+                "<networkengine><basedir>@HOME@/./in</basedir><backupdir>@HOME@/backup"
                 "</backupdir><backupdoc>true</backupdoc></networkengine></configuration>"}}),
           port(port) {
         lab::writeFile(path("logging.properties"),

@@ -67,7 +67,7 @@ void CBatchEngine::TakeFolders(Settings& settings, const CKofaxEngineDescriptor&
     settings.indexError = take(from.GetIdxErrDir(), msg::BatchNoIndexErrorFolder);
     settings.indexOutput = take(from.GetIdxOutDir(), msg::BatchNoIndexOutputFolder);
     take(from.GetIdxBkupDir(), msg::BatchNoIndexBackupFolder, from.IsBackupIndex());
-    settings.input = take(from.GetDocSrcDir(), msg::BatchNoInputFolder);
+    settings.input = platform::normalPath(take(from.GetDocSrcDir(), msg::BatchNoInputFolder));
     settings.error = take(from.GetDocErrDir(), msg::BatchNoErrorFolder);
     settings.output = take(from.GetDocOutDir(), msg::BatchNoOutputFolder);
     settings.backup = take(from.GetDocBkupDir(), msg::BatchNoBackupFolder, from.IsBackupEnabled());

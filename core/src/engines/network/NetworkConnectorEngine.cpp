@@ -57,7 +57,7 @@ int NetworkConnectorEngine::Sign(const wxString& file, SignResultDescriptor* res
     if (GetState() != EngineRunning) return refuse(EngineNotRunning, "CRYPTO SESSION INVALID");
 
     const auto* settings = GetConfig()->GetNetworkConnectorEngineProperties();
-    const wxString& input = settings->GetInputdir();
+    const wxString input = text::fromPath(platform::normalPath(text::path(settings->GetInputdir())).native());
     const auto unavailable = [&](unsigned message) {
         const wxString path = text::fromPath(platform::joinPath(text::path(input), text::path(file)));
         GetCore()->LogEvent(event::Error, event::Signature, path, CMsg::Text(message));
