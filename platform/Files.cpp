@@ -166,10 +166,17 @@ bool isReadable(const Path& file) {
 }
 
 bool isSameFile(const Path& a, const Path& b) {
+    if (a == b) return true;
     const auto first = fileFacts(a), second = fileFacts(b);
     if (first && second) return first->isSameFile(*second);
-    std::error_code error;
-    return !first && !second && fs::weakly_canonical(a, error) == fs::weakly_canonical(b, error);
+    if ((first || second) && errno == ENOENT) return false;
+    // On a share that is away, only its name tells.
+    const auto resolved = [](const Path& path) {
+        std::error_code away;
+        const Path real = fs::weakly_canonical(path, away);
+        return normalPath(away ? path : real);
+    };
+    return resolved(a) == resolved(b);
 }
 
 std::string shortName(const std::string& name, size_t most) {

@@ -291,6 +291,15 @@ TEST_F(FilesTest, ListsInOrderWithoutHiddenEntries) {
     EXPECT_TRUE(listFolder(root / "missing", Listing::files).empty());
 }
 
+TEST_F(FilesTest, WhatCannotBeLookedAtIsTheSameByItsNameOnly) {
+    makeFolders(root / "in");
+    std::filesystem::create_symlink("in", root / "link");
+    std::filesystem::create_symlink("away", root / "away");
+    EXPECT_TRUE(isSameFile(root / "in", root / "link"));
+    EXPECT_TRUE(isSameFile(root / "away/in", root / "away/./in"));
+    EXPECT_FALSE(isSameFile(root / "away/in", root / "away/out"));
+}
+
 TEST_F(FilesTest, ForeignNamesStayBelowTheirFolder) {
     makeFolders(root / "in/sub");
     makeFolders(root / "in2");

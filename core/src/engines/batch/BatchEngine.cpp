@@ -50,8 +50,9 @@ int CBatchEngine::Initialize(IEngineHost* core) {
     m_task.document.setDestdir(text::fromPath(m_kind.output.native()));
     m_task.document.setErrordir(text::fromPath(m_kind.error.native()));
     m_task.document.setBackupdir(text::fromPath(m_kind.backup.native()));
+    const bool areThere = FindFolders(m_kind.folders);
     m_isInPlace = platform::isSameFile(m_kind.input, m_kind.output);
-    if (FindFolders(m_kind.folders) && !RepeatsItself()) return result;
+    if (areThere && !RepeatsItself()) return result;
     Complain(msg::BadFolders);
     return EngineMisconfigured;
 }
