@@ -61,9 +61,13 @@ bool FolderEngine::HasFolders(const Folders& folders, bool tell) {
 }
 
 bool FolderEngine::FindFolders(const Folders& folders) {
-    for (const auto& [folder, complaint] : folders)
-        if (!filing::IsWritableFolder(folder)) AwaitFolder(folder);
-    return HasFolders(folders, true);
+    bool found = true;
+    for (const auto& folder : folders) {
+        if (HasFolders({folder}, true)) continue;
+        AwaitFolder(folder.first);
+        found = false;
+    }
+    return found;
 }
 
 void FolderEngine::Complain(unsigned message) {
