@@ -74,17 +74,26 @@ int DigestPropertiesOf(const Modes& modes) {
     return PropertiesOf(modes.GetDigestMode());
 }
 
-// False when there is nothing to show.
-bool ShowSignature(const CSignaturePosition* position, CSignatureDescriptor& settings) {
+// False when there is nothing to show. `missing`: the definition or its picture, when that can't be found.
+bool ShowSignature(const CSignaturePosition* position, CSignatureDescriptor& settings,
+                   platform::Path& missing) {
+    missing.clear();
+    if (!position) return false;
+    const platform::Path definition = SettingPath(position->getDefinition());
     CLogoConfiguration appearance;
-    if (!position || !appearance.loadConfig(position->getDefinition()) || appearance.getWidth() <= 0 ||
-        appearance.getHeight() <= 0)
+    if (!appearance.loadConfig(position->getDefinition())) {
+        missing = definition;
         return false;
+    }
+    if (appearance.getWidth() <= 0 || appearance.getHeight() <= 0) return false;
     settings.setFormfieldOrigin(position->getAnchor(), position->getXPosition(), position->getYPosition(),
                                 appearance.getWidth(), appearance.getHeight());
     settings.setFormfieldPage(position->getPagePosition(), position->getPage());
     const auto fields = appearance.buildSignatureFormField();
     settings.setFormfields(&fields);
+    const platform::Path picture = SettingPath(appearance.getImage());
+    if (!picture.empty() && !fields.getBackground())
+        missing = picture.has_parent_path() ? picture : definition.parent_path() / picture;
     return true;
 }
 
@@ -141,7 +150,7 @@ SignatureSettings::SignatureSettings(IEngineHost& core, Quillmark::Configuration
     pdf.setLockAfterSign(attributes.IsLockAfterSign());
     pdf.setIgnorePNGTransparency(attributes.isIgnorePNGTransparency());
     const auto* position = m_config.GetDefaultSignaturePosition();
-    if (pdf.isVisibleSignature() && !ShowSignature(position, pdf)) {
+    if (pdf.isVisibleSignature() && !ShowSignature(position, pdf, m_missing)) {
         m_core.LogEvent(event::Error, event::Configuration, position ? position->getDefinition() : wxString(),
                         CMsg::Text(msg::BadAppearance));
         pdf.setProperties(CSignatureDescriptor::PDF);
@@ -150,6 +159,14 @@ SignatureSettings::SignatureSettings(IEngineHost& core, Quillmark::Configuration
 
 CSignatureDescriptor& SignatureSettings::For(const CTaskDescriptor& task) {
     return task.processingMode == SignByFileType ? For(task.document.getFiletype()) : m_prepared[Fixed];
+}
+
+CSignatureDescriptor& SignatureSettings::For(int filetype) {
+    CSignatureDescriptor& settings = m_prepared[KindOf(filetype)];
+    if (filetype == FilePdf && !m_missing.empty() && platform::fileFacts(m_missing) &&
+        ShowSignature(m_config.GetDefaultSignaturePosition(), settings, m_missing))
+        settings.setProperties(PdfPropertiesOf(m_config.GetSignatureMode()->GetPDFMode()));
+    return settings;
 }
 
 SignatureSettings::Kind SignatureSettings::KindOf(int filetype) {

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "apiext/src/SignatureDescriptor.h"
+#include "platform/Files.h"
 
 class CTaskDescriptor;
 class IEngineHost;
@@ -31,7 +32,7 @@ public:
 
     // An engine may change them until it starts.
     Descriptor& For(const CTaskDescriptor& task);
-    Descriptor& For(int filetype) { return m_prepared[KindOf(filetype)]; }
+    Descriptor& For(int filetype);
     // What the configuration does with such files, of CSignatureModeDescriptor.
     int ModeOf(int filetype) const;
 
@@ -49,4 +50,5 @@ private:
     IEngineHost& m_core;
     Quillmark::Configuration::CConfiguration& m_config;
     std::array<Descriptor, Kinds> m_prepared;
+    platform::Path m_missing;  // of what visible signatures look like: its share may be back for the next one
 };
