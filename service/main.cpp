@@ -145,7 +145,9 @@ int Run(const Options& options, Watch& watch) {
     using cordelapi::text::fromBytes;
     CSetup::APPLICATION_MODE = CSetup::Service;
     const platform::Path config = options.serviceHome / "config.xml";
-    if (!platform::fileFacts(config) && !FurnishHome(options, config)) {
+    std::error_code away;  // a share that is; then the operator's file isn't missing
+    if (std::filesystem::symlink_status(config, away).type() == std::filesystem::file_type::not_found &&
+        !FurnishHome(options, config)) {
         const char* reason = std::strerror(errno);
         std::cerr << "QMService: cannot furnish " << options.serviceHome.string() << " from "
                   << options.appPath.string() << "/xml: " << reason << "\n";

@@ -54,8 +54,8 @@ void CConfiguration::CreateDefaultCfg() {
     InitializeDefaultValues();
 
     const platform::Path file = SettingPath(m_file);
-    std::error_code ignored;
-    if (!std::filesystem::exists(std::filesystem::symlink_status(file, ignored))) {
+    std::error_code away;  // a share that is; then the file isn't missing
+    if (std::filesystem::symlink_status(file, away).type() == std::filesystem::file_type::not_found) {
         addShippedConsole();
     } else {
         // An operator's file with a typing error is worth more than our defaults.
