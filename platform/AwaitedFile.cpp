@@ -43,7 +43,7 @@ void AwaitedFile::find(const Path& file, const std::function<void(AwaitedFile&)>
 bool AwaitedFile::isReplaced(const Path& file) const {
     struct stat now;
     if (::lstat(file.c_str(), &now) != 0) return false;
-    if (!written_) return true;
+    if (!written_) return keepsInodes(file);  // else its share was away when it was written
     // A free inode is soon used again, by files of others. Some file systems number theirs anew at any time.
     // The owner tells nothing: administrators change that of whole folders.
     return uint64_t(now.st_size) != written_->size || (now.st_ino != written_->inode && keepsInodes(file));

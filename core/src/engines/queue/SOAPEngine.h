@@ -52,6 +52,7 @@ private:
     void Tidy();
     platform::Path FileOf(const QueueTask& task) const;
     std::optional<CTaskDescriptor> BuildTask(const QueueTask& task) const;
+    bool FindDocument(const QueueTask& row, std::optional<CTaskDescriptor>& task);
     void DropWaiting(std::vector<QueueTask>& tasks);  // whose turn it isn't
 
     // Where a remote service signs.
@@ -73,7 +74,7 @@ private:
         wxString message{};
     };
     void SignBatch(const QueueTask& head, Document& document);
-    std::vector<BatchItem> ItemsOf(const QueueTask& head);
+    bool FindItems(const QueueTask& head, std::vector<BatchItem>& items);
     void SignItems(const QueueTask& head, std::vector<BatchItem>& items, SignResultDescriptor& result);
     void ReportBatch(const QueueTask& head, std::vector<BatchItem>& items,
                      const SignResultDescriptor& result);

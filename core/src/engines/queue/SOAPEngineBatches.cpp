@@ -25,7 +25,8 @@ QueueTask::Status BatchItemStatus(int headStatus) {
 
 void CSOAPEngine::SignBatch(const QueueTask& head, Document& document) {
     // Shared, since a claim can't be copied with the report.
-    const auto items = std::make_shared<std::vector<BatchItem>>(ItemsOf(head));
+    const auto items = std::make_shared<std::vector<BatchItem>>();
+    const bool areThere = FindItems(head, *items);
     GetCore()->LogEvent(event::Success, event::Signature, head.localFilename,
                         CMsg::Format(msg::StackQueued, head.filename, int(head.id)));
     Size size{};
@@ -33,7 +34,7 @@ void CSOAPEngine::SignBatch(const QueueTask& head, Document& document) {
         const uint64_t own = item.task.document.getSource().opened().size;
         size = {size.all + own, std::max(size.largest, own)};
     }
-    if (head.remote.IsFirst() && WaitsForFolder(document.file, size))
+    if (!areThere || (head.remote.IsFirst() && WaitsForFolder(document.file, size)))
         document.result.result = LeftInPlace;
     else
         SignItems(head, *items, document.result);
@@ -45,12 +46,14 @@ void CSOAPEngine::SignBatch(const QueueTask& head, Document& document) {
     };
 }
 
-std::vector<CSOAPEngine::BatchItem> CSOAPEngine::ItemsOf(const QueueTask& head) {
+// False while their folder is away.
+bool CSOAPEngine::FindItems(const QueueTask& head, std::vector<BatchItem>& items) {
     const int status = head.remote.IsFirst() ? QueueTask::BatchReady : QueueTask::BatchWaiting;
-    std::vector<BatchItem> items;
     for (const QueueTask& row : m_database->SelectBatchItems(status)) {
         if (row.batchToken != head.batchToken) continue;  // another signer's
-        if (auto task = BuildTask(row)) {
+        std::optional<CTaskDescriptor> task;
+        if (!FindDocument(row, task)) return false;
+        if (task) {
             BatchItem& item = items.emplace_back(row.id, TaskClaim(m_spool, row.id), std::move(*task));
             item.isSigned = item.claim.HasSigned(item.task.document.getSourcePath());
         } else {
@@ -58,7 +61,7 @@ std::vector<CSOAPEngine::BatchItem> CSOAPEngine::ItemsOf(const QueueTask& head) 
                                              CMsg::Text(msg::OutsideSpoolFolder));
         }
     }
-    return items;
+    return true;
 }
 
 // A server may have been killed when some were signed already.

@@ -141,15 +141,18 @@ bool CSOAPEngine::SignDocument(QueueTask row) {
                  "]: ", text::utf8(CRemoteSignTaskDescriptor::StepText(row.remote.step)));
     Document document{row.id, FileOf(row), TaskClaim(m_spool, row.id)};
     if (!Take(row, document.claim)) return false;
-    document.report = [this, id = row.id](const SignResultDescriptor& result) {
-        const int status = result.result == LeftInPlace ? QueueTask::Ready
-                           : result.IsSigned()          ? QueueTask::Processed
-                                                        : QueueTask::Failed;
+    document.report = [this, id = row.id, before = row.statusBefore](const SignResultDescriptor& result) {
+        const int status = result.result == LeftInPlace ? before
+                           : result.IsSigned()          ? int(QueueTask::Processed)
+                                                        : int(QueueTask::Failed);
         m_database->UpdateDocumentStatus(id, status, result.errorCode, result.message);
     };
+    std::optional<CTaskDescriptor> task;
     if (row.isBatch && IsRemoteSigning()) {
         SignBatch(row, document);
-    } else if (std::optional<CTaskDescriptor> task = BuildTask(row)) {
+    } else if (!FindDocument(row, task)) {
+        document.result.result = LeftInPlace;
+    } else if (task) {
         GetCore()->LogEvent(event::Success, event::Signature, task->document.getSourcefile(),
                             CMsg::Format(msg::TaskQueued, row.filename, int(row.id)));
         if (IsRemoteSigning())
@@ -162,6 +165,14 @@ bool CSOAPEngine::SignDocument(QueueTask row) {
         GetCore()->LogEvent(event::Error, event::Signature, row.localFilename, document.result.message);
     }
     Add(std::move(document));
+    return true;
+}
+
+// False while the spool folder is away: without it nobody knows what lies there.
+bool CSOAPEngine::FindDocument(const QueueTask& row, std::optional<CTaskDescriptor>& task) {
+    task = BuildTask(row);
+    if (!task && WaitsForFolder(m_spool / "any", {})) return false;
+    if (!task) task = BuildTask(row);
     return true;
 }
 
