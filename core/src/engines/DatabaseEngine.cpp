@@ -117,8 +117,9 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
         GetCore()->LogEvent(event::Error, event::Signature, source, CMsg::Text(msg::NotSignable));
         result.result = Failed;
     }
+    const uint64_t size = task.document.getSource().opened().size;  // of a scan, its PDF
     if (!EndConversion(task, result)) document.staged = {};
-    if (result.result == Failed || result.result == LeftInPlace) Judge(document);
+    if (result.result == Failed || result.result == LeftInPlace) Judge(document, {size, size});
     if (result.result != LeftInPlace && !result.IsSigned() && result.message.empty())
         result.message = CMsg::Text(msg::NotSignable);
     if (document.staged &&
@@ -129,7 +130,8 @@ void DatabaseEngine::SignInPlace(CTaskDescriptor& task, Document& document) {
 void DatabaseEngine::Judge(Document& document, Size size) {
     // An engine that doesn't run has tried nothing.
     if (document.result.result == LeftInPlace && GetState() != EngineRunning) return;
-    if (const auto facts = platform::fileFacts(document.file)) size = {facts->size, facts->size};
+    if (const auto facts = platform::fileFacts(document.file); facts && size.all == 0)
+        size = {facts->size, facts->size};
     if (!IsWaiting(document.file) && !WaitsForFolder(document.file, size)) {
         if (document.result.result != LeftInPlace) return;
         LetWait(document.file);

@@ -23,6 +23,7 @@ struct BatchDocument {
     bool signedOnce = false;
     Fate fate = Rejected;
     UsedFile used;                        // what was shown, signed or rejected
+    uint64_t converted = 0;               // size of the PDF that was made of it
     std::vector<StagedDocument> outputs;  // what goes to the output folder with the batch
 
     // False when the source has gone, or another document has its name.

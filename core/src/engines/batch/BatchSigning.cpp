@@ -136,7 +136,7 @@ CBatchEngine::Outcome CBatchEngine::SignBatch(Batch& batch) {
 bool CBatchEngine::IsToBlame(const BatchDocument& document) {
     if (GetState() == EngineStopped || !HasFolders(m_kind.folders, false) || !platform::canOpenFiles())
         return false;
-    const uint64_t size = document.used.facts ? document.used.facts->size : 0;
+    const uint64_t size = std::max(document.converted, document.used.facts ? document.used.facts->size : 0);
     const CTaskDescriptor task = TaskFor(document.file);
     const Path place = text::path(task.document.getDestfile());
     if (filing::HasRoom(m_kind.output, 2 * size) &&
@@ -180,7 +180,10 @@ CBatchEngine::Turn CBatchEngine::SignDocument(const Batch& batch, BatchDocument&
         logger.error(document.file.native(), ": ", error.what());
         Log(event::Error, event::Signature, document.file, CMsg::Text(msg::NotSignable));
     }
-    if (task.converted) ::unlink(task.document.getSourcePath().c_str());
+    if (task.converted) {
+        document.converted = task.document.getSource().opened().size;
+        ::unlink(task.document.getSourcePath().c_str());
+    }
     if (turn != Turn::Done) {
         document.outputs.clear();
         document.fate = BatchDocument::Rejected;

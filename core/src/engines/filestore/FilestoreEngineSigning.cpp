@@ -158,7 +158,7 @@ bool FilestoreEngine::WaitsForFolder(const CTaskDescriptor& task, const Path& fi
 }
 
 bool FilestoreEngine::HasToWait(const Document& document) {
-    const uint64_t size = document.GetSource().opened().size;
+    const uint64_t size = document.task.document.getSource().opened().size;  // of a scan, its PDF
     return WaitsForOutput(document.arrived, size, true) || !platform::canOpenFiles() ||
            WaitsForFolder(document.task, document.arrived, size);
 }
