@@ -143,7 +143,7 @@ bool CSOAPEngine::RetrieveEngine() {
         }
         log(event::Success, *engine.spoolFolder,
             CMsg::Format(msg::QueueConnected, *engine.name, *engine.spoolFolder));
-        m_spool = filing::FolderOf(*engine.spoolFolder).lexically_normal();
+        m_spool = platform::normalPath(filing::FolderOf(*engine.spoolFolder));
         m_certificateFile = engine.certificateFile;
         return true;
     } catch (const std::exception& error) {
