@@ -8,6 +8,8 @@ if(NOT CMAKE_BUILD_TYPE)
 endif()
 
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+# Only in CI: on other machines the update of a library, which marks a function as deprecated, would end the build.
+set(CMAKE_COMPILE_WARNING_AS_ERROR $ENV{CI})
 
 option(BUILD_TESTING "Build the tests" ON)
 option(SANITIZE "Build with the address and undefined-behaviour sanitizers" OFF)

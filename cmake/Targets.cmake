@@ -5,7 +5,7 @@ function(_server_target name)
   cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
   # The last two are false alarms of GCC 12 about joined strings and compared vectors.
-  target_compile_options(${name} PRIVATE -Wall -Wextra -Werror -Wno-restrict -Wno-stringop-overread)
+  target_compile_options(${name} PRIVATE -Wall -Wextra -Wno-restrict -Wno-stringop-overread)
   target_link_libraries(${name} PUBLIC ${ARG_LINK})
 endfunction()
 
@@ -35,11 +35,14 @@ function(server_test folder)
   _server_target(test_${folder} ${ARGN})
   target_compile_options(test_${folder} PRIVATE -O0)  # compiling takes longer than running
   target_link_libraries(test_${folder} PRIVATE lab GTest::gtest GTest::gmock GTest::gtest_main)
+  if(TEST_WINDOWS)
+    set(screen xvfb-run -a)
+  endif()
   foreach(shard RANGE 1 ${TEST_SHARDS})
     set(case ${folder}-${shard})
     math(EXPR index "${shard} - 1")
-    add_test(NAME ${case} COMMAND "$<$<BOOL:${TEST_WINDOWS}>:xvfb-run;-a>" $<TARGET_FILE:test_${folder}>
-             COMMAND_EXPAND_LISTS WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    add_test(NAME ${case} COMMAND ${screen} $<TARGET_FILE:test_${folder}>
+             WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
     # With sanitizers: one test lets allocations fail by operators of its own, and what lives as long as the
     # process is no leak.
     set_tests_properties(${case} PROPERTIES TIMEOUT 600 ENVIRONMENT

@@ -1,6 +1,7 @@
 #include "core/src/engines/kofax/KofaxIndex.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdlib>
 #include <map>
 
