@@ -160,7 +160,8 @@ TEST_F(Trust, FieldsOfCertificatesByKeyword) {
     EXPECT_EQ(field("Issuer"), "C=DE, O=Test Lab, CN=Test Ca");
     EXPECT_EQ(field("SERIALNUMBER"), "F1E2");
     EXPECT_EQ(field("KEYUSAGE"), "0");
-    EXPECT_EQ(field("VERSION"), "0");
+    const std::string told = lab::run({"openssl", "x509", "-in", file("names.pem"), "-noout", "-text"}).text;
+    EXPECT_NE(told.find(" (0x" + field("VERSION") + ")\n"), std::string::npos);
     EXPECT_EQ(field("something"), "none");
     std::string print =
         lab::run({"openssl", "x509", "-in", file("names.pem"), "-noout", "-fingerprint"}).text;

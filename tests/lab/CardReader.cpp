@@ -46,9 +46,10 @@ CardReader::CardReader() : m_port(freePort(2)) {
         throw std::runtime_error("no socket for the card service");
     ::setenv("PCSCLITE_CSOCK_NAME", socketFile.c_str(), 1);
 
-    // It ends with this program, however that ends.
+    // It ends with this program, however that ends. Newer versions would ask polkit first.
     const std::string command =
-        "LISTEN_FDS=1 LISTEN_PID=$$ exec setpriv --pdeathsig KILL /usr/sbin/pcscd --foreground --config " +
+        "LISTEN_FDS=1 LISTEN_PID=$$ exec setpriv --pdeathsig KILL /usr/sbin/pcscd --foreground "
+        "$(/usr/sbin/pcscd --help | grep -o -e --disable-polkit) --config " +
         (m_folder / "readers").string() + " 3<&9 9<&-";
     std::string words[] = {"/bin/sh", "-c", command};
     char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), nullptr};

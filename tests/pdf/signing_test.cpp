@@ -314,7 +314,9 @@ TEST_F(PdfSigning, HybridFileKeepsItsHiddenObjects) {
     file.replace(start, file.find('\n', start) - start, std::to_string(stream + object.size()));
     const std::string out = signedFile(file);
     EXPECT_EQ(validations(out), std::vector{valid});
-    EXPECT_NE(lab::run({"qpdf", "--show-object=4", out}).text.find("/Annot"), std::string::npos);
+    CPdf pdf;
+    ASSERT_EQ(pdf.Open(out), 0);
+    EXPECT_NE(pdf.get_pdf_obj_from_map(4)->GetContent().find("/Annot"), std::string::npos);
 }
 
 TEST_F(PdfSigning, FindsTheFrameForTheSignature) {

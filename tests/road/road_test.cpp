@@ -25,7 +25,7 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using lab::Server;
 using testing::AllOf;
-using testing::HasSubstr;
+using testing::ContainsRegex, testing::HasSubstr;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
@@ -527,7 +527,7 @@ TEST(Road, KeyFileSignsEveryKindOfDocument) {
         lab::run(
             {"openssl", "pkcs7", "-inform", "DER", "-in", out / "letter.txt.p7s", "-noout", "-print_certs"})
             .text,
-        AllOf(HasSubstr("subject=C = DE, O = Test Lab, CN = Test Ca"), HasSubstr("CN = Test Signer")));
+        AllOf(ContainsRegex("subject=C ?= ?DE, O ?= ?Test Lab, CN ?= ?Test Ca"), HasSubstr("Test Signer")));
 }
 
 TEST(Road, KeyFileThatCannotSignKeepsTheServerFromStarting) {
