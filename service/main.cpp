@@ -1,7 +1,6 @@
 // Host of the signing server: one core, run in the foreground until a signal ends it.
 
 #include <getopt.h>
-#include <langinfo.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -102,11 +101,10 @@ bool ParseOptions(int argc, char** argv, Options& options) {
     return optind == argc;
 }
 
-// Only file names and console texts follow the environment, and always as UTF-8 (a systemd service has
-// LANG=C): with a German LC_NUMERIC, numbers in documents would get commas.
+// Nothing follows the environment: a systemd service has LANG=C, with a Turkish LC_CTYPE "TIF" isn't "tif",
+// and with a German LC_NUMERIC numbers in documents would get commas.
 void SetCharacterSet() {
-    if (!std::setlocale(LC_CTYPE, "") || std::strcmp(::nl_langinfo(CODESET), "UTF-8") != 0)
-        std::setlocale(LC_CTYPE, "C.UTF-8");
+    std::setlocale(LC_CTYPE, "C.UTF-8");
 }
 
 void LogAssert(const wxString& file, int line, const wxString& function, const wxString& condition,
