@@ -185,11 +185,13 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
     const std::string value = m_pdf.ReadValue(&page, "/Annots");
     const std::string array = value.starts_with('[') ? value : "";
 
+    // The file may leave out the numbers of deleted objects. From its size on they are given to new ones.
+    const int size = m_pdf.GetLastTrailer()->GetSize();
     std::set<int> seen;
     for (const auto& id : numbers::references(array)) {
         if (!seen.insert(id.objNum).second) continue;
         CPdfObj* annotation = m_pdf.get_pdf_obj_from_map(id.objNum);
-        if (!annotation && (acceptsMissing || m_pdf.IsListed(id.objNum))) continue;
+        if (!annotation && (acceptsMissing || id.objNum < size || m_pdf.IsListed(id.objNum))) continue;
         if (!annotation) {
             logger.debug("the page names annotation ", id.objNum, ", which is missing");
             return PdfError::missingAnnotation;

@@ -218,6 +218,9 @@ TEST_F(PdfSigning, JoinsWhatTheDocumentHas) {
     const auto place = static_cast<int64_t>(deleted.find("4 0 obj"));
     deleted.replace(deleted.find(numbers::padded(place, 10)), 18, "0000000000 00001 f");
     EXPECT_EQ(validations(signedFile(deleted)), std::vector{valid});
+    // Other programs leave its number out.
+    deleted.erase(deleted.find("0000000000 00001 f"), 20).replace(deleted.find("\n0 5\n"), 5, "\n0 4\n");
+    EXPECT_EQ(validations(signedFile(deleted)), std::vector{valid});
 }
 
 // Each reference costs as much as what it leads to, so these few megabytes would take minutes.
