@@ -13,18 +13,6 @@
 #include "platform/Files.h"
 
 namespace {
-// The dictionary that an entry names. One that stands in the entry becomes an object, and so does one whose
-// number was used before, since updates don't change it. A missing one is made.
-CPdfObj& openDictionary(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::string_view key) {
-    const auto entry = parent.ReadDictionaryEntry(key);
-    if (CPdfObj* const present = entry ? pdf.GetReferencedObj(entry->value) : nullptr) return *present;
-    const std::string text = pdf.ReadValue(&parent, key, CPdf::AnyGeneration);
-    CPdfObj& created = update.AddObject(text.starts_with("<<") ? std::string_view(text) : "<<\r\n>>");
-    update.SetEntry(parent, key, concat(created.GetObjNum(), " 0 R"));
-    update.Change(parent);
-    return created;
-}
-
 // Puts the element at the end of an array that stands in the entry, in an object of its own, or nowhere yet.
 void append(CPdf& pdf, CPdfUpdate& update, CPdfObj& parent, std::string_view key, std::string_view element) {
     const auto entry = parent.ReadDictionaryEntry(key);
@@ -84,8 +72,8 @@ int CPdfAttach::AttachFileToPDF(const std::string& pdfPath, const std::string& f
     CPdf pdf;
     if (const int error = pdf.Open(pdfPath)) return error;
     CPdfUpdate update(pdf);
-    CPdfObj& names = openDictionary(pdf, update, update.Catalog(), "/Names");
-    CPdfObj& tree = openDictionary(pdf, update, names, "/EmbeddedFiles");
+    CPdfObj& names = update.OpenDictionary(update.Catalog(), "/Names");
+    CPdfObj& tree = update.OpenDictionary(names, "/EmbeddedFiles");
     const int specification = update.TakeObjNum();
     const PdfFileName name(filePath);
     const std::string data = flate::encode(platform::textOf(*file));

@@ -65,6 +65,15 @@ bool CPdfUpdate::SetEntry(CPdfObj& obj, std::string_view key, std::string_view v
     return true;
 }
 
+CPdfObj& CPdfUpdate::OpenDictionary(CPdfObj& parent, std::string_view key) {
+    if (CPdfObj* const present = m_pdf.GetEntryObj(&parent, key)) return *present;
+    const std::string text = m_pdf.ReadValue(&parent, key, CPdf::AnyGeneration);
+    CPdfObj& created = AddObject(text.starts_with("<<") ? std::string_view(text) : "<<\r\n>>");
+    SetEntry(parent, key, concat(created.GetObjNum(), " 0 R"));
+    Change(parent);
+    return created;
+}
+
 void CPdfUpdate::SetInfoDate(std::string_view date) {
     CPdfObj* info = m_pdf.GetReferencedObj(m_pdf.GetLastTrailer()->GetInfo());
     if (!hasText(info)) return;
@@ -140,6 +149,8 @@ int CPdfUpdate::OpenForm() {
         return 0;
     }
     m_form = m_pdf.GetReferencedObj(CPdfHelper::StripBrackets(value, '[', ']'));
+    if (!m_form && m_pdf.ReadValue(&m_catalog, "/AcroForm", CPdf::AnyGeneration).starts_with("<<"))
+        m_form = &OpenDictionary(m_catalog, "/AcroForm");
     if (!hasText(m_form)) return PdfError::badStructure;
     if (!m_form->ReadDictionaryEntry("/DR")) {
         const int first = m_nextObjNum;
@@ -164,14 +175,14 @@ void CPdfUpdate::SetFormEntry(std::string_view key, std::string_view value) {
 
 int CPdfUpdate::AddField(int objNum) {
     const auto entry = m_form->ReadDictionaryEntry("/Fields");
-    const std::string value = m_pdf.ReadValue(m_form, "/Fields");
+    const std::string value = m_pdf.ReadValue(m_form, "/Fields", CPdf::AnyGeneration);
     const bool isArray = value.starts_with('[');
-    if (entry && numbers::reference(entry->value)) {
-        CPdfObj* fields = m_pdf.GetReferencedObj(entry->value);
-        if (!fields || !isArray) return PdfError::badStructure;
-        SetArray(*fields, AppendToRefArray(value, {objNum}));
+    if (!isArray && entry && numbers::reference(entry->value)) return PdfError::badStructure;
+    const std::string array = AppendToRefArray(isArray ? value : "[]", {objNum});
+    if (CPdfObj* const fields = entry ? m_pdf.GetReferencedObj(entry->value) : nullptr) {
+        SetArray(*fields, array);
     } else {
-        SetFormEntry("/Fields", AppendToRefArray(isArray ? value : "[]", {objNum}));
+        SetFormEntry("/Fields", array);
     }
     return 0;
 }
@@ -179,11 +190,13 @@ int CPdfUpdate::AddField(int objNum) {
 int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
     const auto entry = page.ReadDictionaryEntry("/Annots");
     const auto reference = entry ? numbers::reference(entry->value) : std::nullopt;
-    // Such objects are not read, but may be there.
-    if (reference && reference->genNumber > 0) return PdfError::badStructure;
-    CPdfObj* holder = reference ? m_pdf.get_pdf_obj_from_map(reference->objNum) : nullptr;
-    const std::string value = m_pdf.ReadValue(&page, "/Annots");
+    CPdfObj* holder = entry ? m_pdf.GetReferencedObj(entry->value) : nullptr;
+    const std::string value = m_pdf.ReadValue(&page, "/Annots", CPdf::AnyGeneration);
     const std::string array = value.starts_with('[') ? value : "";
+    // Updates don't change a list whose number was used before, so the page gets a copy. One that can't be
+    // read may be there.
+    const bool isReused = reference && reference->genNumber > 0;
+    if (isReused && array.empty()) return PdfError::badStructure;
 
     // The file may leave out the numbers of deleted objects. From its size on they are given to new ones.
     const int size = m_pdf.GetLastTrailer()->GetSize();
@@ -210,8 +223,9 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
         };
         return std::ranges::count_if(m_pdf.GetPages(m_pdf.GetPageTree()), names) > 1;
     };
-    if (array.empty()) {
-        const CPdfObj& created = AddObject(concat("[ ", objNum, " 0 R ]"));
+    if (array.empty() || isReused) {
+        const CPdfObj& created =
+            AddObject(array.empty() ? concat("[ ", objNum, " 0 R ]") : AppendToRefArray(array, {objNum}));
         SetEntry(page, "/Annots", concat(created.GetObjNum(), " 0 R"));
         Change(page);
     } else if (holder && !isShared()) {

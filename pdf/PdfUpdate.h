@@ -21,6 +21,9 @@ public:
     // Adds or replaces a top-level entry. True when the object changed.
     bool SetEntry(CPdfObj& obj, std::string_view key, std::string_view value);
     CPdfObj& Catalog() { return m_catalog; }
+    // The dictionary that an entry names. One that stands in the entry becomes an object, and so does one
+    // whose number was used before, since updates don't change it. A missing one is made.
+    CPdfObj& OpenDictionary(CPdfObj& parent, std::string_view key);
 
     // The document's date of modification, as "D:..."
     void SetInfoDate(std::string_view date);

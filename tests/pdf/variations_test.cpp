@@ -38,10 +38,10 @@ private:
     std::string array(const Texts& elements) { return "[" + join(elements) + space(false) + "]"; }
     std::string dictionary(Texts entries);
     // Any value may stand in an object of its own.
-    std::string entry(const std::string& key, const std::string& value) {
-        return join({key, isOften() ? value : add(value)});
+    std::string entry(const std::string& key, const std::string& value, int generation = 0) {
+        return join({key, isOften() ? value : add(value, generation)});
     }
-    // Gives the reference. What signing changes has the generation 0.
+    // Gives the reference. Pages and fields have the generation 0.
     std::string add(const std::string& body, int generation = 0) {
         m_objects.push_back({generation, body});
         return concat(m_objects.size(), " ", generation, " R");
@@ -103,7 +103,7 @@ std::string Writer::page(const Texts& annotations) {
                                        "\nstream\n", data, "\nendstream");
     return add(dictionary({"/Type/Page", "/Parent 2 0 R", "/Contents " + add(content, below(2)),
                            entry("/MediaBox", array({"+0", "0", "612.0", "792"})),
-                           entry("/Annots", array(annotations))}));
+                           entry("/Annots", array(annotations), below(2))}));
 }
 
 std::string Writer::file() {
@@ -113,8 +113,9 @@ std::string Writer::file() {
                         entry("/T", concat("(a", m_random(), ")")), entry("/V", text())}));
     const Texts pages{page({annotation(), field}), page({annotation()}), page({annotation(), annotation()})};
     m_objects[1].body = dictionary({"/Type/Pages", entry("/Kids", array(pages)), entry("/Count", "3")});
-    const std::string form = dictionary({entry("/Fields", array({field})), "/SigFlags 3", "/DR<</X 1>>"});
-    m_objects[0].body = dictionary({"/Type/Catalog", "/Pages 2 0 R", entry("/AcroForm", form)});
+    const std::string form =
+        dictionary({entry("/Fields", array({field}), below(2)), "/SigFlags 3", "/DR<</X 1>>"});
+    m_objects[0].body = dictionary({"/Type/Catalog", "/Pages 2 0 R", entry("/AcroForm", form, below(2))});
 
     std::vector<size_t> order(m_objects.size());
     std::iota(order.begin(), order.end(), 0);
