@@ -30,6 +30,8 @@ public:
     CONFIG_SETTING(int, getHeight, setHeight, 0);
 
 public:
+    wxString getImageFile() const { return getImage(); }
+    void setImageFile(const wxString& file) { setImage(file); }
     int getImageWidth() const { return Base::getWidth(); }
     void setImageWidth(int width) { Base::setWidth(width); }
     int getImageHeight() const { return Base::getHeight(); }
