@@ -211,7 +211,7 @@ void DatabaseEngine::ReportResults() {
             ReportTogether([&] {
                 for (const Document& document : news) document.report(document.result);
             });
-            for (Document& document : news) document.claim.End();
+            for (Document& document : news) document.EndClaim();
             m_finished.erase(news.begin(), news.end());
         } catch (const std::exception& error) {
             logger.error("results are reported one by one: ", database::ErrorText(error));
@@ -223,7 +223,7 @@ void DatabaseEngine::ReportResults() {
         if (away || start < document.nextReport) return false;
         try {
             document.report(document.result);
-            document.claim.End();
+            document.EndClaim();
             return true;
         } catch (const std::exception& error) {
             logger.error("a result waits for the database: ", database::ErrorText(error));

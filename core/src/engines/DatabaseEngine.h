@@ -42,6 +42,8 @@ protected:
         Clock::time_point nextReport{};
 
         bool isNews() const { return nextReport == Clock::time_point(); }  // to its row
+        // Of one that stays, the next server has to know what a killed one did.
+        void EndClaim() { result.result == LeftInPlace ? claim.GiveBack() : claim.End(); }
     };
 
     // Its row isn't up to date, so it must not be taken for a new one.
