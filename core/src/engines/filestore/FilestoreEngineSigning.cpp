@@ -159,8 +159,8 @@ bool FilestoreEngine::WaitsForFolder(const CTaskDescriptor& task, const Path& fi
 
 bool FilestoreEngine::HasToWait(const Document& document) {
     const uint64_t size = document.task.document.getSource().opened().size;  // of a scan, its PDF
-    return WaitsForOutput(document.arrived, size, true) || !platform::canOpenFiles() ||
-           WaitsForFolder(document.task, document.arrived, size);
+    return !filing::IsWritableFolder(m_input) || WaitsForOutput(document.arrived, size, true) ||
+           !platform::canOpenFiles() || WaitsForFolder(document.task, document.arrived, size);
 }
 
 void FilestoreEngine::SignTask(FilestoreBatch& batch, Document& document) {
