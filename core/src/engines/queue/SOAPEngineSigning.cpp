@@ -171,7 +171,8 @@ bool CSOAPEngine::SignDocument(QueueTask row) {
 // False while the spool folder is away: without it nobody knows what lies there.
 bool CSOAPEngine::FindDocument(const QueueTask& row, std::optional<CTaskDescriptor>& task) {
     task = BuildTask(row);
-    if (!task && WaitsForFolder(m_spool / "any", {})) return false;
+    const Path any = m_spool / "any";
+    if (!task && (IsWaiting(any) || WaitsForFolder(any, {}))) return false;
     if (!task) task = BuildTask(row);
     return true;
 }
