@@ -156,21 +156,21 @@ bool FilestoreEngine::Stays(int filetype) const {
 }
 
 // A time in the future comes from a clock that was wrong, and would keep the document for ever.
-bool FilestoreEngine::IsInUse(const platform::SourceFile& file) {
+bool FilestoreEngine::HasJustChanged(const platform::FileFacts& file) const {
     const auto now = std::chrono::system_clock::now().time_since_epoch();
-    const auto still = now - std::chrono::nanoseconds(file.opened().changedNanoseconds);
-    return IsBusy(file) || (still >= still.zero() && still < m_rest);
+    const auto still = now - std::chrono::nanoseconds(file.changedNanoseconds);
+    return still >= still.zero() && still < m_rest;
 }
 
 bool FilestoreEngine::IsArriving(const Path& file) {
     const platform::SourceFile source(m_input, file);
-    if (!source || !IsInUse(source) || source.writer() == platform::Writer::some) return false;
+    if (!source || !IsBusy(source) || source.writer() == platform::Writer::some) return false;
     LetWait(file, true);
     return true;
 }
 
 bool FilestoreEngine::IsWaiting(const Path& file, Stay& stay) {
-    if (stay.busy) return IsKnownBusy(file) || IsInUse(platform::SourceFile(m_input, file));
+    if (stay.busy) return IsKnownBusy(file) || IsBusy(platform::SourceFile(m_input, file));
     const auto now = Clock::now();
     if (now < stay.nextLook) return true;
     if (now >= stay.until || stay.facts != platform::fileFacts(file)) return false;

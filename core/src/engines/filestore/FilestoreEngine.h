@@ -70,6 +70,7 @@ public:
     // done.
     enum Turn { First, Last, Waiting };
     Turn TurnOf(const platform::Path& file);
+    bool HasJustChanged(const platform::FileFacts& file) const;  // somebody may come back to it
     // Where nobody tells who writes, it has to lie still for a while first, with all others that do.
     bool IsArriving(const platform::Path& file);
     void Refuse(const platform::Path& entry);  // what isn't a regular file; the operator is told once
@@ -93,7 +94,6 @@ private:
         Clock::time_point until, nextLook;
     };
 
-    bool IsInUse(const platform::SourceFile& file);
     bool IsWaiting(const platform::Path& file, Stay& stay);
     bool Stays(int filetype) const;  // such files remain in the input folder, whatever is done
     bool CheckFolders();

@@ -77,7 +77,8 @@ CTaskDescriptor FilestoreEngine::NewTask(const Path& file) const {
 bool FilestoreEngine::IsReady(const Path& file, const platform::SourceFile& source) {
     if (!source && errno == ENOENT) return false;  // taken back, or the whole folder is away
     const bool allowed = source && source.isRemovable();
-    if (allowed && !IsInUse(source)) return !WaitsForOutput(file, source.opened().size);
+    if (allowed && !IsBusy(source) && !HasJustChanged(source.opened()))
+        return !WaitsForOutput(file, source.opened().size);
     if (!allowed) logger.warn(file.native(), " can't be taken: ", std::strerror(errno));
     // Where nobody tells who writes, all of them wait at first.
     if (!allowed || source.writer() == platform::Writer::some)

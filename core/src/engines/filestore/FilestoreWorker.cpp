@@ -32,6 +32,9 @@ std::vector<platform::Path> FilestoreWorker::NextFiles(const platform::Path& fol
                                                      .IsSameAs(m_settings.metaExtension, false))
             return false;
         if (CSignParams::isParamFile(entry.path())) return false;
+        // In a steady stream, those that have just come would fill the batch.
+        const auto facts = platform::fileFacts(entry.path());
+        if (!facts || m_engine.HasJustChanged(*facts)) return false;
         if (turn == m_engine.Last) last.push_back(entry.path());
         return turn == m_engine.First;
     };
