@@ -128,7 +128,7 @@ void CPdfUpdate::AddResources(const Resources& numbers) {
 int CPdfUpdate::OpenForm() {
     const auto entry = m_catalog.ReadDictionaryEntry("/AcroForm");
     const std::string_view value = entry ? CPdfHelper::Trim(entry->value) : "null";
-    if (value == "null") {
+    if (value == "null" || m_pdf.ReadValue(&m_catalog, "/AcroForm", CPdf::AnyGeneration) == "null") {
         const int form = TakeObjNum();
         const int fields = TakeObjNum();
         const Resources resources{.encoding = form + 4, .helvetica = form + 3, .dingbats = form + 2};
