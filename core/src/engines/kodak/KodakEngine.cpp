@@ -48,7 +48,8 @@ CBatchEngine::Settings CKodakEngine::Configure(Quillmark::Configuration::CConfig
     Settings settings;
     TakeCommon(settings, from);
     settings.module = event::Kcp;
-    settings.input = platform::normalPath(settings.indexInput = FolderOf(from.GetDocInDir()));
+    settings.indexInput = FolderOf(from.GetDocInDir());
+    settings.input = platform::normalPath(settings.indexInput);
     settings.output = settings.indexOutput = FolderOf(from.GetDocOutDir());
     settings.error = settings.indexError = FolderOf(from.GetDocErrorDir());
     settings.backup = FolderOf(from.GetDocBackupDir());

@@ -173,7 +173,7 @@ bool CSOAPEngine::FindDocument(const QueueTask& row, std::optional<CTaskDescript
     task = BuildTask(row);
     const Path any = m_spool / "any";
     if (!task && (IsWaiting(any) || WaitsForFolder(any, {}))) return false;
-    if (!task) task = BuildTask(row);
+    if (!task) task = BuildTask(row);  // the folder may have come back since the first look
     return true;
 }
 
