@@ -128,7 +128,13 @@ void CPdfUpdate::AddResources(const Resources& numbers) {
 int CPdfUpdate::OpenForm() {
     const auto entry = m_catalog.ReadDictionaryEntry("/AcroForm");
     const std::string_view value = entry ? CPdfHelper::Trim(entry->value) : "null";
-    if (value == "null" || m_pdf.ReadValue(&m_catalog, "/AcroForm", CPdf::AnyGeneration) == "null") {
+    const auto id = numbers::reference(value);
+    const CPdfObj* const holder = id ? m_pdf.FindObj(*id) : nullptr;
+    if (holder ? !hasText(holder) : id && id->objNum >= m_nextObjNum) return PdfError::badStructure;
+    // Programs that join documents may keep the number that the form had in one of them. So it may name
+    // anything, or nothing.
+    const bool isStream = holder && !holder->GetStreamData().empty();
+    if (isStream || !(holder ? holder->GetBody() : value).starts_with("<<")) {
         const int form = TakeObjNum();
         const int fields = TakeObjNum();
         const Resources resources{.encoding = form + 4, .helvetica = form + 3, .dingbats = form + 2};
@@ -143,15 +149,12 @@ int CPdfUpdate::OpenForm() {
         Change(m_catalog);
         return 0;
     }
-    if (value.starts_with("<<")) {
+    if (!holder) {
         m_directForm.SetContent(std::string(value));
         m_form = &m_directForm;
         return 0;
     }
-    m_form = m_pdf.GetReferencedObj(CPdfHelper::StripBrackets(value, '[', ']'));
-    if (!m_form && m_pdf.ReadValue(&m_catalog, "/AcroForm", CPdf::AnyGeneration).starts_with("<<"))
-        m_form = &OpenDictionary(m_catalog, "/AcroForm");
-    if (!hasText(m_form)) return PdfError::badStructure;
+    m_form = &OpenDictionary(m_catalog, "/AcroForm");
     if (!m_form->ReadDictionaryEntry("/DR")) {
         const int first = m_nextObjNum;
         m_nextObjNum += 3;
