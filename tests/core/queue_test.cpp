@@ -868,6 +868,23 @@ TEST_F(Queue, WhatAClientTakesIsPreparedAnew) {
     EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool/a.pdf"));
 }
 
+TEST_F(Queue, RemoteSignaturesOutlastTheirFolder) {
+    const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
+    const lab::TaskQueue tables(*s_postgres, m_home / "spool");
+    tables.add(1, "a.pdf", lab::onePagePdf("page"),
+               {{"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
+    Colleague leaves, comes;
+    leaves.event = CMsg::Text(msg::RemotePrepared);
+    leaves.act = [&] { fs::rename(m_home / "spool", m_home / "away"); };
+    comes.event = CMsg::Text(msg::OutputPathNotMade);
+    comes.act = [&] { fs::rename(m_home / "away", m_home / "spool"); };
+    for (Colleague* one : {&leaves, &comes}) m_core->RegisterEventLogger(one);
+    ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
+    Becomes(1, QueueTask::Processed);
+    m_core.reset();
+    EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool/a.pdf"));
+}
+
 // It isn't taken for withdrawn, so its signer's word still counts.
 TEST_F(Queue, WhatAKilledServerWasReplacingComesBack) {
     const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});

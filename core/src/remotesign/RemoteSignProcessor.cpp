@@ -389,7 +389,8 @@ bool CRemoteSignProcessor::Complete(Step& step, const CRemoteSignResItem& signat
         step.hasLostSigned |= isWritten && IsGone(place);
     }
     copy.Drop();
-    if (prepared && !signature.signdata.empty() && !filing::CanWrite(place, prepared->size()))
+    // While the share is away, the prepared copy can't be read either.
+    if (!signature.signdata.empty() && !filing::CanWrite(place, prepared ? prepared->size() : 0))
         step.folderProblem = errno;
     return false;
 }

@@ -171,9 +171,10 @@ bool CSOAPEngine::SignDocument(QueueTask row) {
 // False while the spool folder is away: without it nobody knows what lies there.
 bool CSOAPEngine::FindDocument(const QueueTask& row, std::optional<CTaskDescriptor>& task) {
     task = BuildTask(row);
+    if (task && task->document.getSource()) return true;
     const Path any = m_spool / "any";
-    if (!task && (IsWaiting(any) || WaitsForFolder(any, {}))) return false;
-    if (!task) task = BuildTask(row);  // the folder may have come back since the first look
+    if (IsWaiting(any) || WaitsForFolder(any, {})) return false;
+    task = BuildTask(row);  // the folder may have come back since the first look
     return true;
 }
 
