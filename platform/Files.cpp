@@ -100,22 +100,26 @@ bool isBusy(const Path& file) {
 
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit,
                              const std::function<bool(const fs::directory_entry&)>& wanted) {
-    std::vector<Path> found;
+    // Comparing paths is slow.
+    const auto isBefore = [](const Path& a, const Path& b) { return a.native() < b.native(); };
+    std::vector<Path> found;  // with a limit a heap, whose front is the last of them
     std::error_code error;
     for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
         std::error_code gone;
         if (isHidden(at->path().native())) continue;
+        const bool isFull = limit && found.size() == limit;
+        if (isFull && !isBefore(at->path(), found.front())) continue;
         if (kind == Listing::files && !at->is_regular_file(gone)) continue;
         if (kind == Listing::folders && !at->is_directory(gone)) continue;
         if (wanted && !wanted(*at)) continue;
+        if (isFull) {
+            std::pop_heap(found.begin(), found.end(), isBefore);
+            found.pop_back();
+        }
         found.push_back(at->path());
+        if (limit) std::push_heap(found.begin(), found.end(), isBefore);
     }
-    if (limit && limit < found.size()) {
-        std::partial_sort(found.begin(), found.begin() + ptrdiff_t(limit), found.end());
-        found.resize(limit);
-    } else {
-        std::sort(found.begin(), found.end());
-    }
+    std::sort(found.begin(), found.end(), isBefore);
     return found;
 }
 

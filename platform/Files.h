@@ -150,7 +150,8 @@ Writer writerOf(int openFile);
 bool isBusy(const Path& file);  // some writer; also when it is missing or may not be read
 
 enum class Listing { files, folders, all };  // a link counts as what it leads to
-// Sorted by name, without hidden entries; at most `limit` entries that `wanted` accepts (0: all).
+// Sorted by name, without hidden entries: the first `limit` that `wanted` accepts (0: all). It isn't asked
+// about others that come behind them.
 std::vector<Path> listFolder(const Path& folder, Listing kind, size_t limit = 0,
                              const std::function<bool(const std::filesystem::directory_entry&)>& wanted = {});
 // Hidden entries whose names end like this, unsorted: our own notes in a folder that others use, too.
