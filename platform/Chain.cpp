@@ -81,10 +81,11 @@ std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, const Autho
         if (!hasSigned && !isNamed) continue;
         const bool mayIssue = !X509_check_ca(cert.get()) || X509_get_pathlen(issuer.get()) != 0;
         const bool isRoot = isSelfSigned(issuer.get());
-        const bool leadsOn =
-            isOnlyOne || isRoot || std::ranges::any_of(issuersOf(issuer.get()), [&](const Bytes& next) {
-                return isSignedBy(candidate, next);
-            });
+        // A long search, on which no verdict depends when the signature isn't theirs.
+        const bool leadsOn = !hasSigned || isOnlyOne || isRoot ||
+                             std::ranges::any_of(issuersOf(issuer.get()), [&](const Bytes& next) {
+                                 return isSignedBy(candidate, next);
+                             });
         const FileTime begin = ssl::fileTime(X509_get0_notBefore(issuer.get()));
         const std::tuple reasons(hasSigned, mayIssue, leadsOn, isValidAt(issuer.get(), when), isNamed, isRoot,
                                  begin);
