@@ -125,12 +125,17 @@ void CPdfUpdate::AddResources(const Resources& numbers) {
                                         numbers.encoding, " 0 R\r\n>>"));
 }
 
+bool CPdfUpdate::MayLack(int objNum) const {
+    return objNum < m_pdf.GetLastTrailer()->GetSize() || m_pdf.IsListed(objNum);
+}
+
 int CPdfUpdate::OpenForm() {
     const auto entry = m_catalog.ReadDictionaryEntry("/AcroForm");
     const std::string_view value = entry ? CPdfHelper::Trim(entry->value) : "null";
     const auto id = numbers::reference(value);
     const CPdfObj* const holder = id ? m_pdf.FindObj(*id) : nullptr;
-    if (holder ? !hasText(holder) : id && id->objNum >= m_nextObjNum) return PdfError::badStructure;
+    // What can't be read may be there.
+    if (id && !(holder ? hasText(holder) : MayLack(id->objNum))) return PdfError::badStructure;
     // Programs that join documents may keep the number that the form had in one of them. So it may name
     // anything, or nothing.
     const bool isStream = holder && !holder->GetStreamData().empty();
@@ -201,13 +206,11 @@ int CPdfUpdate::AddAnnotation(CPdfObj& page, int objNum, bool acceptsMissing) {
     const bool isReused = reference && reference->genNumber > 0;
     if (isReused && array.empty()) return PdfError::badStructure;
 
-    // The file may leave out the numbers of deleted objects. From its size on they are given to new ones.
-    const int size = m_pdf.GetLastTrailer()->GetSize();
     std::set<int> seen;
     for (const auto& id : numbers::references(array)) {
         if (!seen.insert(id.objNum).second) continue;
         CPdfObj* annotation = m_pdf.get_pdf_obj_from_map(id.objNum);
-        if (!annotation && (acceptsMissing || id.objNum < size || m_pdf.IsListed(id.objNum))) continue;
+        if (!annotation && (acceptsMissing || MayLack(id.objNum))) continue;
         if (!annotation) {
             logger.debug("the page names annotation ", id.objNum, ", which is missing");
             return PdfError::missingAnnotation;

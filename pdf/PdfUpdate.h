@@ -52,6 +52,8 @@ private:
     };
     void AddResources(const Resources& numbers);
     void SetArray(CPdfObj& obj, std::string_view array);
+    // The file may leave out the numbers of deleted objects. From its size on they are given to new ones.
+    bool MayLack(int objNum) const;
 
     CPdf& m_pdf;
     CPdfObj& m_catalog;
