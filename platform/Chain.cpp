@@ -81,7 +81,7 @@ std::optional<FoundIssuer> chooseIssuer(ByteView der, FileTime when, const Autho
         if (!hasSigned && !isNamed) continue;
         const bool mayIssue = !X509_check_ca(cert.get()) || X509_get_pathlen(issuer.get()) != 0;
         const bool isRoot = isSelfSigned(issuer.get());
-        // A long search, on which no verdict depends when the signature isn't theirs.
+        // A long search. What none of them has signed is refused either way.
         const bool leadsOn = !hasSigned || isOnlyOne || isRoot ||
                              std::ranges::any_of(issuersOf(issuer.get()), [&](const Bytes& next) {
                                  return isSignedBy(candidate, next);
