@@ -868,6 +868,7 @@ TEST_F(Queue, WhatAClientTakesIsPreparedAnew) {
     EXPECT_TRUE(lab::pdfSignaturesValid(m_home / "spool/a.pdf"));
 }
 
+// It is away while the signature is fetched, and once more while the document gets its place.
 TEST_F(Queue, RemoteSignaturesOutlastTheirFolder) {
     const lab::Background gateway("gateway.py", {lab::get().file("").string(), m_home / "requests"});
     const lab::TaskQueue tables(*s_postgres, m_home / "spool");
@@ -875,9 +876,16 @@ TEST_F(Queue, RemoteSignaturesOutlastTheirFolder) {
                {{"remotesignemail", "user"}, {"remotesignpwdata", "secret"}});
     Colleague leaves, comes;
     leaves.event = CMsg::Text(msg::RemotePrepared);
-    leaves.act = [&] { fs::rename(m_home / "spool", m_home / "away"); };
     comes.event = CMsg::Text(msg::OutputPathNotMade);
-    comes.act = [&] { fs::rename(m_home / "away", m_home / "spool"); };
+    wxString next = CMsg::Text(msg::CheckingSignature);
+    leaves.act = [&] {
+        fs::rename(m_home / "spool", m_home / "away");
+        leaves.event = std::exchange(next, "");
+    };
+    comes.act = [&] {
+        fs::rename(m_home / "away", m_home / "spool");
+        comes.event = CMsg::Text(msg::DocumentLocked);
+    };
     for (Colleague* one : {&leaves, &comes}) m_core->RegisterEventLogger(one);
     ASSERT_NO_FATAL_FAILURE(ServeRemotely(gateway));
     Becomes(1, QueueTask::Processed);

@@ -21,7 +21,8 @@ void NameReason(SignResultDescriptor& result) {
     result.message = "General error!";
 }
 
-// Else what stays in its place isn't what was signed any more, and there is nothing to wait for.
+// Else what stays in its place looks as if it had changed since it was signed. That may only be because its
+// folder was away, so the next step decides.
 bool IsInterrupted(const SigningOutcome& placed) {
     return placed.result == LeftInPlace && placed.answer == EngineNotRunning;
 }
@@ -81,7 +82,7 @@ SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescript
             result.FetchLater();
             return {EngineSuccess, AwaitsSigner};
         }
-        documents[0].Discard();
+        if (placed.result != LeftInPlace) documents[0].Discard();
         return waits ? Stay(result) : placed;
     }
     m_core.LogEvent(event::Success, event::Signature, task.document.getSourcefile(),
@@ -148,7 +149,7 @@ SigningOutcome RemoteSigner::SignBatch(CRemoteSignBatch& batch, SignResultDescri
             batch.items[i].errorCode = result.errorCode;
             batch.items[i].errorDescr = result.message;
         }
-        if (IsInterrupted(placed)) {
+        if (placed.result == LeftInPlace) {
             // The service answers for all documents or none, so none counts as done.
             for (CRemoteSignBatchItem& item : batch.items) item = {item.taskID, std::move(item.task)};
             result.FetchLater();
