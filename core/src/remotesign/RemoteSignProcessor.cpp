@@ -352,7 +352,11 @@ bool CRemoteSignProcessor::Complete(Step& step, const CRemoteSignResItem& signat
     const auto log = [&](unsigned key) {
         m_core->LogEvent(event::Success, event::Signature, source, CMsg::Text(key));
     };
-    StagedDocument copy(document.task.document, document.task.document.getDestfile());
+    const TaskDocumentDescriptor& files = document.task.document;
+    StagedDocument copy(files, files.getDestfile());
+    // Its folder may have been away until now.
+    if (!document.dialogue) document.ReadDialogue();
+    if (!copy.IsCurrent()) copy = StagedDocument(files, files.getDestfile());
     const platform::TargetFile place = copy.Open();
     const wxString file = text::fromBytes(place.path().native());
     const auto prepared = document.dialogue ? document.dialogue->ReadPrepared(document.Open()) : std::nullopt;

@@ -82,7 +82,7 @@ SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescript
             result.FetchLater();
             return {EngineSuccess, AwaitsSigner};
         }
-        if (placed.result != LeftInPlace) documents[0].Discard();
+        if (remoteTask.IsFirst() || placed.result != LeftInPlace) documents[0].Discard();
         return waits ? Stay(result) : placed;
     }
     m_core.LogEvent(event::Success, event::Signature, task.document.getSourcefile(),
@@ -149,7 +149,7 @@ SigningOutcome RemoteSigner::SignBatch(CRemoteSignBatch& batch, SignResultDescri
             batch.items[i].errorCode = result.errorCode;
             batch.items[i].errorDescr = result.message;
         }
-        if (placed.result == LeftInPlace) {
+        if (IsInterrupted(placed)) {
             // The service answers for all documents or none, so none counts as done.
             for (CRemoteSignBatchItem& item : batch.items) item = {item.taskID, std::move(item.task)};
             result.FetchLater();
