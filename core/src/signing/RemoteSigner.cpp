@@ -21,8 +21,7 @@ void NameReason(SignResultDescriptor& result) {
     result.message = "General error!";
 }
 
-// Else what stays in its place looks as if it had changed since it was signed. That may only be because its
-// folder was away, so the next step decides.
+// Else what stays in its place looks as if it had changed since it was signed.
 bool IsInterrupted(const SigningOutcome& placed) {
     return placed.result == LeftInPlace && placed.answer == EngineNotRunning;
 }
@@ -82,6 +81,7 @@ SigningOutcome RemoteSigner::Sign(CTaskDescriptor& task, CRemoteSignTaskDescript
             result.FetchLater();
             return {EngineSuccess, AwaitsSigner};
         }
+        // What stays may only look changed because its folder was away. Then the next step goes on with it.
         if (remoteTask.IsFirst() || placed.result != LeftInPlace) documents[0].Discard();
         return waits ? Stay(result) : placed;
     }
