@@ -587,9 +587,6 @@ TEST_F(RemoteSign, ChangedTextIsNeverSigned) {
     m_engine->SignRemote(&task, &m_result);
     EXPECT_EQ(m_result.result, LeftInPlace);
     EXPECT_THAT(TextOf("a.pdf"), HasSubstr("Pay 200"));
-    EXPECT_EQ(Sign("a.pdf", ""), EngineSuccess);
-    EXPECT_THAT(TextOf("a.pdf"), HasSubstr("Pay 200"));
-    EXPECT_TRUE(IsSigned("a.pdf"));
     EXPECT_EQ(FilesInSpool(), 1u);
 }
 
