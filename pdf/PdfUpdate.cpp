@@ -134,8 +134,8 @@ int CPdfUpdate::OpenForm() {
     const std::string_view value = entry ? CPdfHelper::Trim(entry->value) : "null";
     const auto id = numbers::reference(value);
     const CPdfObj* const holder = id ? m_pdf.FindObj(*id) : nullptr;
-    // What can't be read may be there.
-    if (id && !(holder ? hasText(holder) : MayLack(id->objNum))) return PdfError::badStructure;
+    const bool isCertain = holder ? hasText(holder) : !id || MayLack(id->objNum);
+    if (!isCertain) return PdfError::badStructure;  // others may find a form there
     // Programs that join documents may keep the number that the form had in one of them. So it may name
     // anything, or nothing.
     const bool isStream = holder && !holder->GetStreamData().empty();
